@@ -38,14 +38,14 @@ endif()
 set(KOLVA_CONTENTS "${CMAKE_BINARY_DIR}/KolvaIME.app/Contents")
 set(KOLVA_DATA "${KOLVA_CONTENTS}/Resources/data")
 
-# kolva_library(name SOURCES folder... [EXCEPT folder...] LINKS target...)
+# kolva_library(name SOURCES folder... [EXCEPT folder...] LINKS target... [TEST_LINKS target...])
 #
 # One static library from every .cpp below the folders, and one test program
 # `name_test` from every x_test.cpp. Tests in x_threads_test.cpp also run under
 # the thread sanitizer, and are the only ones built there. A main.cpp belongs
 # to a program, an x_bench.cpp to the benchmarks.
 function(kolva_library name)
-  cmake_parse_arguments(PARSE_ARGV 1 ARG "" "" "SOURCES;EXCEPT;LINKS")
+  cmake_parse_arguments(PARSE_ARGV 1 ARG "" "" "SOURCES;EXCEPT;LINKS;TEST_LINKS")
   set(files)
   foreach(folder IN LISTS ARG_SOURCES)
     file(GLOB_RECURSE found CONFIGURE_DEPENDS "${CMAKE_SOURCE_DIR}/${folder}/*.cpp")
@@ -74,7 +74,7 @@ function(kolva_library name)
 
   if(tests)
     add_executable(${name}_test ${tests})
-    target_link_libraries(${name}_test PRIVATE ${name} GTest::gmock GTest::gtest_main)
+    target_link_libraries(${name}_test PRIVATE ${name} ${ARG_TEST_LINKS} GTest::gmock GTest::gtest_main)
     target_precompile_headers(${name}_test PRIVATE <gmock/gmock.h> <gtest/gtest.h>)
     target_compile_definitions(${name}_test PRIVATE KOLVA_TEST_DATA="${KOLVA_DATA}")
     add_test(NAME ${name} COMMAND ${name}_test)
