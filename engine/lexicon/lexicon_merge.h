@@ -1,0 +1,27 @@
+#pragma once
+
+// Merges a restored file into the text of the store that it belongs to. A usable
+// restored record wins over the current one of the same identity; a bad one is
+// counted and never costs a current record. No file is touched.
+
+#include <cstdint>
+#include <string_view>
+
+#include "engine/lexicon/user_dict_types.h"
+
+namespace mivora {
+
+enum class LexiconResource : int32_t {
+  user_lexicon = 0,
+  candidate_preference = 1,
+  disabled_system_lexicon = 2,
+  manual_candidate_order = 3,
+};
+
+// False, with `result` untouched, when the current text is not valid or the
+// outcome would be too large.
+bool merge_lexicon_resource_contents(LexiconResource resource, UserDictKind kind,
+                                     std::string_view current, std::string_view restored,
+                                     UserDataMergeResult* result);
+
+}  // namespace mivora

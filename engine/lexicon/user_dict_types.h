@@ -1,0 +1,36 @@
+#pragma once
+
+// Small values that the stores of the user's words share with whoever lists,
+// deletes or restores their entries.
+
+#include <cstdint>
+#include <string>
+
+namespace mivora {
+
+enum class UserDictKind : int32_t { pinyin = 0, wubi = 1 };
+
+// Names one user word, or one learned candidate, for deletion.
+struct LexiconEntryKey {
+  std::string text;
+  std::string code;
+};
+
+// One row of a listing.
+struct UserDictEntryInfo {
+  std::string text;
+  std::string code;
+  int32_t frequency = 0;
+  uint64_t sequence = 0;  // larger is newer
+  std::string syllables;  // "ni:hao"
+};
+
+// What became of a restored file: the store's new text, and its records that
+// were taken over or left out.
+struct UserDataMergeResult {
+  std::string contents;
+  uint64_t added = 0;
+  uint64_t skipped = 0;
+};
+
+}  // namespace mivora

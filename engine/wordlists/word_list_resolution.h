@@ -1,0 +1,41 @@
+#pragma once
+
+// Completes words before they are stored: guesses missing readings from the
+// pinyin dictionary, derives wubi codes, sets weights, and leaves out what the
+// dictionaries have anyway. Any of them may be absent (null).
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/wordlists/my_words.h"
+#include "engine/wordlists/word_list.h"
+#include "engine/wordlists/word_list_source.h"
+
+namespace mivora {
+
+class Dict;
+class EnglishLexicon;
+
+ResolvedWordList resolve_word_list(const WordListSource& source, const Dict* pinyin,
+                                   const Dict* wubi, const EnglishLexicon* english);
+
+struct ResolvedMyWords {
+  std::vector<MyWordLine> lines;  // with the outcome of each
+  std::vector<WordListEntry> zh_words;
+  std::vector<WordListEntry> en_words;
+  std::vector<WordListEntry> en_existing_words;  // known to the English lexicon
+};
+
+// `zh_list` and `en_list` are the stored lists, or null.
+ResolvedMyWords resolve_my_words(std::vector<MyWordLine> lines, const Dict* pinyin,
+                                 const Dict* wubi, const EnglishLexicon* english,
+                                 const ResolvedWordList* zh_list, const ResolvedWordList* en_list);
+
+// The letters that type an English text: "New York" is "newyork".
+std::string english_word_code(std::string_view text);
+
+// Identifies a word within the user's own lists.
+std::string my_word_key(const WordListEntry& word, WordListLanguage language);
+
+}  // namespace mivora
