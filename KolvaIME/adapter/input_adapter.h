@@ -47,11 +47,11 @@ struct InputAdapterParts {
   StatusIndicator* indicator = nullptr;
   ActiveAdapterRegistry* registry = nullptr;
   std::function<AdapterSettings()> settings;
-  std::function<double()> clock;                     // seconds that never go back
-  std::shared_ptr<VoiceKeys> voiceKeys = {};         // none: no voice hot keys
-  VoiceTimerFactory voiceTimers = {};                // default: timers of the main queue
+  std::function<double()> clock;                      // seconds that never go back
+  std::shared_ptr<VoiceKeys> voiceKeys = {};          // none: no voice hot keys
+  VoiceTimerFactory voiceTimers = {};                 // default: timers of the main queue
   std::function<ModifierFlags()> modifierState = {};  // live; default: the last event's
-  VoiceTimerFactory watchTimers = {};                // default: as `voiceTimers`
+  VoiceTimerFactory watchTimers = {};                 // default: as `voiceTimers`
 };
 
 class InputAdapter : public std::enable_shared_from_this<InputAdapter> {
@@ -222,9 +222,9 @@ class InputAdapter : public std::enable_shared_from_this<InputAdapter> {
 
   const InputAdapterParts parts_;
 
-  bool isComposing_ = false;          // marked text of ours stands in the client
-  bool isPredicting_ = false;         // next words are shown
-  bool isAwaitingNextWords_ = false;  // a commit may still bring them
+  bool isComposing_ = false;                      // marked text of ours stands in the client
+  bool isPredicting_ = false;                     // next words are shown
+  bool isAwaitingNextWords_ = false;              // a commit may still bring them
   std::optional<std::u16string> shownVoiceText_;  // marked in the client, not committed
   std::optional<ImeStatus> lastImeStatus_;
   std::shared_ptr<BridgeSession> session_;  // made when first needed

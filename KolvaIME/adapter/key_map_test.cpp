@@ -10,10 +10,15 @@ using Kind = ModifierKeyChange::Kind;
 
 TEST(KeyMap, NamesKeysAsTheEngineDoes) {
   const std::pair<int, uint32_t> keys[] = {
-      {0, 'A'},  {29, '0'},      {82, 96},          {92, 105},           {122, 112},
-      {90, 131}, {36, 13},       {76, 13},          {42, 220},           {93, 220},
-      {10, 226}, {94, 226},      {114, VK::insert}, {117, VK::deleteKey}, {51, VK::back},
-      {50, 192}, {41, VK::oem1}, {126, VK::up},
+      {0, 'A'},          {29, '0'},
+      {82, 96},          {92, 105},
+      {122, 112},        {90, 131},
+      {36, 13},          {76, 13},
+      {42, 220},         {93, 220},
+      {10, 226},         {94, 226},
+      {114, VK::insert}, {117, VK::deleteKey},
+      {51, VK::back},    {50, 192},
+      {41, VK::oem1},    {126, VK::up},
   };
   for (auto [keyCode, expected] : keys) EXPECT_EQ(KeyMap::virtualKey(keyCode), expected) << keyCode;
   for (int unknown : {81, 63, 102, 104, 57, 54, 62, 128, 65535}) {
