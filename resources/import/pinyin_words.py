@@ -49,7 +49,8 @@ def splits_into_common_words(text, words):
     )
 
 
-def main():
+def word_weights():
+    """{(text, reading): uses per 10^9 words}, as counted."""
     readings = characters.readings()
     standard = set(readings)
     words = counted_words(standard)
@@ -73,6 +74,11 @@ def main():
         for syllable, share in shares.items():
             weights[character, (syllable,)] = count * share * USES / SURVEY
 
+    return weights
+
+
+def main():
+    weights = word_weights()
     for line in (WORDS / "supplement.tsv").read_text(encoding="utf-8").splitlines():
         if line and not line.startswith("#"):
             text, reading, weight = line.split("\t")
