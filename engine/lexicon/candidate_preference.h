@@ -96,17 +96,27 @@ class CandidatePreference {
   static bool faded(const Entry& entry, uint64_t now);
   static bool parse_entry(const std::vector<std::string_view>& fields, Entry* entry);
   static std::string serialize_entries(const std::vector<Entry>& entries, uint64_t now);
-  uint32_t find_by_syllables_locked(const std::string& text, const std::string& syllables) const;
+  static Candidate learned_candidate(const Entry& entry, double decayed, float spelling,
+                                     CandidateSource source);
   void install_locked(std::vector<Entry> entries);
-  void rebuild_indexes_locked();
+  // By text and typed code, else by text and reading.
+  uint32_t find_locked(const std::string& text, const std::string& code,
+                       const std::string& syllables) const;
+  void index_locked(uint32_t position);
+  void index_reading_locked(uint32_t position);
+  void rebuild_indexes_locked();  // and merges entries for the same candidate
   void mark_changed_locked();
-  bool erase_and_save_locked_writer(const std::vector<LexiconEntryKey>& keys);
+  // Writes the file without these entries, then drops those from memory that were
+  // not committed again meanwhile. The caller holds `write_mutex`, so that nobody
+  // moves entries to other positions.
+  bool drop_and_save(const Positions& positions);
 
   const UserDictKind kind_;
   mutable std::shared_mutex entries_mutex_;
   std::mutex write_mutex_;
   std::vector<Entry> entries_;
   std::unordered_map<std::string, uint32_t> by_key_;
+  std::unordered_map<std::string, uint32_t> by_reading_;  // text and syllables
   std::unordered_map<std::string, Positions> by_code_;
   std::unordered_map<char, Positions> by_syllable_initial_;
   uint64_t clock_ = 0;

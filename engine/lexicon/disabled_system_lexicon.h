@@ -53,11 +53,11 @@ class DisabledSystemLexicon {
  private:
   using Texts = std::set<std::string, std::less<>>;
 
+  static Texts parse(std::string_view text);
   static std::string serialize_entries(const Texts& entries);
   bool change(const std::string& text, bool disabled);
   bool change_and_save(const std::string& text, bool disabled);
-  bool persist_entries(Texts entries, const std::string& path);
-  void publish_locked(Texts entries);
+  void publish(Texts entries, const std::string& path);  // what the file holds
 
   const UserDictKind kind_;
   mutable std::shared_mutex mutex_;

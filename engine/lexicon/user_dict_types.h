@@ -3,8 +3,10 @@
 // Small values that the stores of the user's words share with whoever lists,
 // deletes or restores their entries.
 
+#include <cstddef>
 #include <cstdint>
 #include <string>
+#include <vector>
 
 namespace mivora {
 
@@ -24,6 +26,12 @@ struct UserDictEntryInfo {
   uint64_t sequence = 0;  // larger is newer
   std::string syllables;  // "ni:hao"
 };
+
+// The rows from `offset` on, at most `limit` of them. `total` (may be null)
+// receives the number of all rows.
+std::vector<UserDictEntryInfo> entry_page(std::vector<UserDictEntryInfo> rows, size_t offset,
+                                          size_t limit, size_t* total);
+void sort_newest_first(std::vector<UserDictEntryInfo>* rows);
 
 // What became of a restored file: the store's new text, and its records that
 // were taken over or left out.

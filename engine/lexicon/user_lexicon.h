@@ -14,6 +14,7 @@
 #include <cstdint>
 #include <mutex>
 #include <shared_mutex>
+#include <span>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -103,6 +104,7 @@ class UserLexicon {
     int32_t frequency = 1;
     uint64_t sequence = 0;
     bool deleted = false;
+    bool shortened = false;  // a syllable is a mere initial: found by the exact code only
   };
   using Bucket = std::vector<uint32_t>;  // positions in `entries`
   using Index = std::unordered_map<std::string, Bucket>;
@@ -118,9 +120,9 @@ class UserLexicon {
     uint64_t next_sequence = 0;  // the last one given out
     std::string path;
   };
-  struct Lookup;
+  class Lookup;
 
-  bool parse_entries(std::string_view text, bool strict, Snapshot* out) const;
+  static bool parse_entries(std::string_view text, bool strict, UserDictKind kind, Snapshot* out);
   static std::string serialize_entries(const std::vector<Entry>& entries);
   bool acceptable(const std::string& text, const std::string& code,
                   const std::string& syllables) const;
@@ -130,11 +132,16 @@ class UserLexicon {
   bool persist_snapshot(Snapshot snapshot);
   bool add_to_snapshot(Snapshot* snapshot, const std::string& text, const std::string& code,
                        const std::string& syllables) const;
-  bool delete_from_snapshot(Snapshot* snapshot, const std::vector<LexiconEntryKey>& keys) const;
+  static bool delete_from_snapshot(Snapshot* snapshot, const std::vector<LexiconEntryKey>& keys);
   bool replace_in_snapshot(Snapshot* snapshot, const LexiconEntryKey& old, const std::string& text,
                            const std::string& code, const std::string& syllables) const;
   void insert_into_indexes(Snapshot* snapshot, uint32_t position) const;
   static void sort_bucket(const Snapshot& snapshot, Bucket* bucket);
+  template <typename Test>
+  bool any_with_text(const std::string& text, Test test) const;
+  static std::span<const uint32_t> bucket_of(const Index& index, const std::string& key);
+  // Where the words whose code starts with `prefix` are; they need `snapshot_mutex`.
+  std::span<const uint32_t> positions_with_prefix(const std::string& prefix) const;
 
   const UserDictKind kind_;
   mutable std::shared_mutex snapshot_mutex_;
