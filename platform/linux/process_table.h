@@ -1,0 +1,16 @@
+#pragma once
+
+// What the kernel tells about a process. `process` is its id, or "self".
+
+#include <string>
+
+namespace kolva::platform {
+
+// The program it runs, also after that file was replaced or removed. Empty when
+// it cannot be read.
+std::string process_executable_path(const std::string& process);
+
+// 0 when it cannot be read.
+int process_parent(const std::string& process);
+
+}  // namespace kolva::platform
