@@ -24,7 +24,7 @@ struct Folders {
 };
 
 Folders& folders() {
-  static Folders all;
+  static Folders& all = *new Folders;  // threads may still ask at exit
   return all;
 }
 

@@ -33,7 +33,7 @@ struct Overrides {
 };
 
 Overrides& overrides() {
-  static Overrides all;
+  static Overrides& all = *new Overrides;  // threads may still ask at exit
   return all;
 }
 

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <functional>
 #include <memory>
+#include <thread>
 
 namespace kolva::platform {
 
@@ -52,7 +53,8 @@ class SerialQueue {
 
  private:
   struct State;
-  std::unique_ptr<State> state_;
+  std::shared_ptr<State> state_;
+  std::thread thread_;
 };
 
 }  // namespace kolva::platform

@@ -39,4 +39,17 @@ int process_parent(const std::string& process) {
   return parent;
 }
 
+bool belongs_to_child(int pid, const std::string& program) {
+  constexpr int kLongestChain = 32;
+  const int self = ::getpid();
+  if (program.empty() || pid == self) return false;
+  for (int i = 0; i < kLongestChain && pid > 1; ++i) {
+    const std::string process = std::to_string(pid);
+    const int parent = process_parent(process);
+    if (parent == self) return process_executable_path(process) == program;
+    pid = parent;
+  }
+  return false;
+}
+
 }  // namespace kolva::platform

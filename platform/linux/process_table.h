@@ -13,4 +13,8 @@ std::string process_executable_path(const std::string& process);
 // 0 when it cannot be read.
 int process_parent(const std::string& process);
 
+// True for a child of this process that runs `program` (a resolved path), and for
+// what descends from it, up to 32 processes in a row.
+bool belongs_to_child(int pid, const std::string& program);
+
 }  // namespace kolva::platform
