@@ -1,0 +1,48 @@
+#pragma once
+
+// The pool from which the pages after the first are cut, and what it was built
+// for. Emptied by every new composition.
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <unordered_set>
+#include <vector>
+
+#include "engine/candidates/candidate.h"
+
+namespace mivora {
+
+// A pool serves as long as its key stays the same.
+struct PagingKey {
+  uint64_t revision = 0;  // the composition's
+  std::string input;
+  uint64_t lead_key = 0;  // the first page as it was shown
+  bool later_segments = false;
+  bool aux_active = false;
+
+  bool operator==(const PagingKey&) const = default;
+};
+
+struct PagingState {
+  bool valid = false;
+  PagingKey key;
+  uint64_t caret = 0;  // counts only with key.later_segments
+  int32_t start = 0;   // global index of the first entry of the pool
+  std::vector<CandidateEntry> pool;
+  std::vector<uint8_t> pool_aux;  // 1: fits the typed aux code
+  size_t head_count = 0;          // entries before the held-back whole-input ones
+  bool exhausted = false;         // no larger build will add anything
+  int32_t limit = 0;              // of the last build, in entries
+  uint32_t extra = 0;
+  bool incomplete = false;
+  int32_t timeouts = 0;  // outlives an invalid state of the same key
+  bool aux_mismatch = false;
+
+  // Kept by PagingAdmission alone.
+  std::unordered_set<std::string> seen;
+  std::unordered_set<std::string> seen_texts;
+  int32_t extension_count = 0;
+};
+
+}  // namespace mivora
