@@ -2,8 +2,9 @@
 
 // Completes words before they are stored: guesses missing readings from the
 // pinyin dictionary, derives wubi codes, sets weights, and leaves out what the
-// dictionaries have anyway. Any of them may be absent (null).
+// dictionaries have anyway.
 
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -15,10 +16,18 @@
 namespace mivora {
 
 class Dict;
-class EnglishLexicon;
 
-ResolvedWordList resolve_word_list(const WordListSource& source, const Dict* pinyin,
-                                   const Dict* wubi, const EnglishLexicon* english);
+// The system dictionaries, as far as there are any: without one, nothing is
+// guessed, derived or known through it.
+struct WordListDictionaries {
+  const Dict* pinyin = nullptr;
+  const Dict* wubi = nullptr;
+  // Whether the English lexicon has exactly this text; may be empty.
+  std::function<bool(const std::string& text)> has_english;
+};
+
+ResolvedWordList resolve_word_list(const WordListSource& source,
+                                   const WordListDictionaries& dictionaries);
 
 struct ResolvedMyWords {
   std::vector<MyWordLine> lines;  // with the outcome of each
@@ -28,8 +37,8 @@ struct ResolvedMyWords {
 };
 
 // `zh_list` and `en_list` are the stored lists, or null.
-ResolvedMyWords resolve_my_words(std::vector<MyWordLine> lines, const Dict* pinyin,
-                                 const Dict* wubi, const EnglishLexicon* english,
+ResolvedMyWords resolve_my_words(std::vector<MyWordLine> lines,
+                                 const WordListDictionaries& dictionaries,
                                  const ResolvedWordList* zh_list, const ResolvedWordList* en_list);
 
 // The letters that type an English text: "New York" is "newyork".
