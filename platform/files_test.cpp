@@ -83,7 +83,9 @@ TEST(Files, AtomicWriteKeepsTheModeAndLeavesNoTemporaryFile) {
 // Whoever is killed while saving leaves the old file or the new one.
 TEST(Files, AKillDuringAWriteNeverDamagesTheFile) {
   constexpr int kKills = 200;
-  TestFolder folder;
+  // In memory, where flushing costs nothing: a kill loses no written page anyway.
+  const char* const memory = "/dev/shm";
+  TestFolder folder(::access(memory, W_OK) == 0 ? memory : std::filesystem::temp_directory_path());
   const std::string path = folder / "settings";
   const std::string first(300'000, 'a');
   const std::string second(200'000, 'b');

@@ -47,11 +47,12 @@ SerialQueue::~SerialQueue() {
 }
 
 void SerialQueue::post(std::function<void()> task) {
+  const std::shared_ptr<State> state = state_;  // the task may end this queue at once
   {
-    std::lock_guard lock(state_->mutex);
-    state_->tasks.push_back(std::move(task));
+    std::lock_guard lock(state->mutex);
+    state->tasks.push_back(std::move(task));
   }
-  state_->changed.notify_one();
+  state->changed.notify_one();
 }
 
 }  // namespace kolva::platform

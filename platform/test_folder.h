@@ -11,8 +11,9 @@ namespace kolva::platform {
 
 class TestFolder {
  public:
-  TestFolder() {
-    std::string name = std::filesystem::temp_directory_path() / "kolva-test-XXXXXX";
+  explicit TestFolder(
+      const std::filesystem::path& parent = std::filesystem::temp_directory_path()) {
+    std::string name = parent / "kolva-test-XXXXXX";
     path_ = std::string(::mkdtemp(name.data())) + "/";
   }
   ~TestFolder() {
