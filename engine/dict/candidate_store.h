@@ -15,8 +15,9 @@
 // readings' bytes. A reading is "ni:hao", or a wubi code. Nothing is aligned.
 
 #include <cstdint>
-#include <cstring>
 #include <string_view>
+
+#include "platform/little_endian.h"
 
 namespace mivora {
 
@@ -33,14 +34,15 @@ struct CandidateStoreView {
   std::string_view text(uint32_t entry) const { return piece(entry, 4); }
   int32_t weight(uint32_t entry) const { return static_cast<int32_t>(field(entry, 16)); }
 
+  // Whether the entry's reading and text lie in the pool, and neither is empty.
+  bool entry_is_sound(uint32_t entry) const;
+
   // The first entry whose reading is not less than this one.
   uint32_t lower_bound(std::string_view reading) const;
 
  private:
   uint32_t field(uint32_t entry, uint32_t offset) const {
-    uint32_t value;
-    std::memcpy(&value, entries + size_t{entry} * kEntrySize + offset, sizeof(value));
-    return value;
+    return kolva::platform::load_little<uint32_t>(entries + size_t{entry} * kEntrySize + offset);
   }
   std::string_view piece(uint32_t entry, uint32_t offset) const {
     return {pool + field(entry, offset), field(entry, offset + 8)};

@@ -129,21 +129,37 @@ class Dict : public UserStores {
                                std::vector<std::tuple<std::string, std::string, int32_t>> words);
 
  private:
-  // One word by its syllables. The ids lie in the index file, unaligned, or in
-  // `built_ids_`.
+  // One word by its syllables. The ids are little-endian and unaligned, in the
+  // index file or in `built_ids_`.
   struct IdEntry {
     const char* ids;
     uint32_t id_count;
     uint32_t entry;
+
+    uint32_t id(size_t i) const {
+      return kolva::platform::load_little<uint32_t>(ids + i * sizeof(uint32_t));
+    }
+    bool begins_with(std::span<const uint32_t> prefix) const;
   };
 
-  bool open_files(const std::string& dict_path, const std::string& aux_path,
-                  const std::string& top_n_path, bool find_by_name);
-  bool check_dict();
+  bool open_files(const std::string& dict_path);
+  bool open_aux_files(const std::string& id_index_path, const std::string& top_n_path);
   bool load_id_index(const std::string& path);
   bool read_id_index();
   void build_id_index();
   void unload_id_index();
+
+  bool offers(uint32_t entry, bool any_disabled) const;
+  std::vector<uint32_t> ranked_entries(const WubiPrefixMatch& match, size_t limit,
+                                       QueryTrace* trace) const;
+  std::vector<uint32_t> entries_of_code(std::string_view code, size_t limit,
+                                        QueryTrace* trace) const;
+  void add_list_words(std::string_view code, size_t limit,
+                      std::vector<Candidate>* candidates) const;
+
+  // `entry_count` when there is none.
+  uint32_t find_entry(std::string_view text, std::string_view reading) const;
+  size_t first_id_entry(std::span<const uint32_t> ids, uint32_t* steps = nullptr) const;
 
   MappedFile file_;
   CandidateStoreView store_;
@@ -151,10 +167,10 @@ class Dict : public UserStores {
   WubiPrefixIndex wubi_prefixes_;
 
   MappedFile id_index_file_;
-  std::vector<std::string> syllabary_;  // a syllable's id is its place
-  std::unordered_map<std::string_view, uint32_t> syllable_ids_;
+  std::vector<std::string> syllabary_;                           // a syllable's id is its place
+  std::unordered_map<std::string_view, uint32_t> syllable_ids_;  // views of a mapped file
   std::vector<IdEntry> id_entries_;  // by ids; of equal ids, the heaviest word first
-  std::vector<uint32_t> built_ids_;
+  std::string built_ids_;
 
   std::shared_ptr<const ExtensionLexicon> extension_;  // only by atomic load and store
   std::atomic<uint64_t> extension_generation_{0};

@@ -18,20 +18,16 @@
 
 #include "engine/candidates/candidate.h"
 #include "engine/dict/extension_word.h"
+#include "engine/dict/word_keys.h"
 
 namespace mivora {
 
 class ExtensionLexicon {
  public:
-  struct Word {
-    std::string text;
-    std::string code;     // the reading "ni:hao", or the wubi code
-    std::string letters;  // "nihao"; empty for wubi
-    int32_t weight = 0;
-    uint32_t id_offset = 0;  // its syllable ids in `ids_`
+  struct Word : SpokenWord {  // for wubi only text and weight
+    std::string code;         // the reading "ni:hao", or the wubi code
+    uint32_t id_offset = 0;   // its syllable ids in `ids_`
     uint32_t id_count = 0;
-    bool erhua = false;  // 儿 at the end, read as er: a typed r stands for it
-    std::vector<std::string> syllables;
   };
   using Words = std::vector<const Word*>;
 
@@ -68,7 +64,9 @@ class ExtensionLexicon {
     uint32_t word;
     int32_t score;
   };
-  class KeyIsSyllables;
+
+  ExtensionLexicon(const std::vector<std::string>& syllabary, std::vector<std::string> switched_off)
+      : scorer_(syllabary), switched_off_(switched_off.begin(), switched_off.end()) {}
 
   std::span<const uint32_t> ids_of(const Word& word) const {
     return {ids_.data() + word.id_offset, word.id_count};
@@ -77,16 +75,13 @@ class ExtensionLexicon {
     return std::string_view(key_text_).substr(key.offset, key.length);
   }
   void index_keys();
-  bool key_score(std::string_view key, const Word& word, KeyIsSyllables* reads_as_syllables,
-                 int32_t* score) const;
-  bool reads_as_syllables(std::string_view key) const;
 
   bool pinyin_ = false;
   std::vector<Word> words_;  // pinyin by ids, wubi by code; then by falling weight
   std::vector<uint32_t> ids_;
   std::vector<uint32_t> by_reading_;
   std::vector<uint32_t> by_letters_;
-  std::unordered_set<std::string> syllables_;
+  KeyScorer scorer_;
   std::string key_text_;
   std::vector<Key> keys_;                                           // sorted by their text
   std::unordered_map<std::string, std::vector<Scored>> by_prefix_;  // one to four letters

@@ -50,7 +50,8 @@ class ShortCodeCache {
 
  private:
   bool check();
-  uint32_t list_start(uint32_t key) const;  // with its mark
+  bool find(std::string_view code, uint32_t* key) const;
+  uint32_t list_start(uint32_t key) const;  // up to and with `key_count_`
 
   MappedFile file_;
   CandidateStoreView store_;

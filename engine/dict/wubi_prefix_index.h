@@ -44,7 +44,6 @@ class WubiPrefixIndex {
 
  private:
   bool check(uint32_t dictionary_entry_count) const;
-  uint32_t bucket_count() const;
 
   std::vector<uint32_t> words_;  // the whole file
 };

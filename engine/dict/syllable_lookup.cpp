@@ -1,0 +1,353 @@
+// Lookups by syllable ids: the words of a path, and of each stretch of a sentence.
+// They run many times for a key press, so a word stays a number and a view of its
+// text until it is known to be wanted.
+
+#include <algorithm>
+#include <limits>
+
+#include "engine/candidates/candidate_list.h"
+#include "engine/candidates/top_k_collector.h"
+#include "engine/dict/dict.h"
+#include "engine/dict/reading.h"
+#include "platform/query_trace.h"
+
+namespace mivora {
+
+namespace {
+
+constexpr int32_t kExactBonus = 100'000'000;  // puts exact words before longer ones
+constexpr size_t kMaxExtensionWords = 256;    // asked for in one lookup
+constexpr size_t kTextIndexCapacity = 128;    // above it, known texts are found by hash
+
+using ListWord = ExtensionLexicon::Word;
+
+// A word found, not yet copied out.
+struct Hit {
+  std::string_view text;
+  int32_t score = 0;
+  uint32_t entry = 0;              // of the dictionary, unless
+  const ListWord* word = nullptr;  // it comes from a word list
+};
+
+int32_t add_scores(int32_t weight, int32_t bonus) {
+  return static_cast<int32_t>(
+      std::min<int64_t>(int64_t{weight} + bonus, std::numeric_limits<int32_t>::max()));
+}
+
+Candidate word_candidate(const ListWord& word, int32_t score) {
+  Candidate candidate;
+  candidate.text = word.text;
+  candidate.syllables = word.code;
+  candidate.code = word.letters;
+  candidate.weight = word.weight;
+  candidate.score = score;
+  return candidate;
+}
+
+bool ranks_before(const Hit& a, const Hit& b) {
+  return a.score != b.score ? a.score > b.score : a.text < b.text;
+}
+
+// Keeps the best `cap` hits, one of each text.
+void offer_bounded(std::vector<Hit>* hits, const Hit& hit, size_t cap) {
+  const auto same = std::find_if(hits->begin(), hits->end(),
+                                 [&hit](const Hit& known) { return known.text == hit.text; });
+  if (same != hits->end()) {
+    if (same->score < hit.score) *same = hit;
+  } else if (hits->size() < cap) {
+    hits->push_back(hit);
+  } else if (cap != 0) {
+    const auto worst = std::max_element(hits->begin(), hits->end(), ranks_before);
+    if (ranks_before(hit, *worst)) *worst = hit;
+  }
+}
+
+}  // namespace
+
+bool Dict::IdEntry::begins_with(std::span<const uint32_t> prefix) const {
+  if (id_count < prefix.size()) return false;
+  for (size_t i = 0; i < prefix.size(); ++i) {
+    if (id(i) != prefix[i]) return false;
+  }
+  return true;
+}
+
+// Where the entries that begin with `ids` start, the exact ones first.
+size_t Dict::first_id_entry(std::span<const uint32_t> ids, uint32_t* steps) const {
+  const auto less = [ids](const IdEntry& entry) {
+    const size_t common = std::min<size_t>(entry.id_count, ids.size());
+    for (size_t i = 0; i < common; ++i) {
+      const uint32_t id = entry.id(i);
+      if (id != ids[i]) return id < ids[i];
+    }
+    return entry.id_count < ids.size();
+  };
+  size_t low = 0;
+  size_t high = id_entries_.size();
+  while (low < high) {
+    const size_t middle = low + (high - low) / 2;
+    if (less(id_entries_[middle])) {
+      low = middle + 1;
+    } else {
+      high = middle;
+    }
+    if (steps != nullptr) ++*steps;
+  }
+  return low;
+}
+
+uint32_t Dict::syllable_to_id(std::string_view syllable) const {
+  const auto found = syllable_ids_.find(syllable);
+  return found == syllable_ids_.end() ? kUnknownSyllable : found->second;
+}
+
+bool Dict::has_prefix(std::span<const uint32_t> ids, QueryTrace* trace) const {
+  if (ids.empty()) return false;
+  const auto lexicon = extension();
+  if (lexicon != nullptr && lexicon->has_prefix(ids)) return true;
+  uint32_t steps = 0;
+  const size_t at = first_id_entry(ids, &steps);
+  if (at == id_entries_.size() || !id_entries_[at].begins_with(ids)) return false;
+  if (trace != nullptr) trace->prefix_scan += steps;
+  return true;
+}
+
+void Dict::fill_system_candidate(uint32_t entry, Candidate* candidate, int32_t bonus) const {
+  candidate->text = store_.text(entry);
+  candidate->syllables = store_.reading(entry);
+  candidate->code = letters_of(store_.reading(entry));
+  candidate->weight = store_.weight(entry);
+  candidate->score = add_scores(candidate->weight, bonus);
+}
+
+std::vector<Candidate> Dict::lookup_by_ids(std::span<const uint32_t> ids, int limit,
+                                           QueryTrace* trace, const QueryBudget* budget,
+                                           bool exact_only) const {
+  if (ids.empty() || id_entries_.empty()) return {};
+  QueryTrace untraced;
+  QueryTrace& notes = trace != nullptr ? *trace : untraced;
+  size_t capacity = static_cast<size_t>(std::max(limit, 0));
+  if (budget != nullptr && budget->result_limit != 0) {
+    capacity = std::min<size_t>(capacity, budget->result_limit);
+  }
+  TopK<Hit> best(capacity, capacity > kTextIndexCapacity);
+  const bool any_disabled = disabled_system_entry_count() != 0;
+
+  const auto disabled = [&](std::string_view text) {
+    return any_disabled && is_system_entry_disabled(std::string(text));
+  };
+  const auto collect = [&](const Hit& hit) {
+    // Once the list is known to be cut, a word too weak for it needs no closer look.
+    if ((notes.topk_trunc || capacity == 0) && !best.accepts(hit.score)) return;
+    if (disabled(hit.text) || best.contains(hit.text)) return;
+    if (best.full()) notes.truncated = notes.topk_trunc = true;
+    best.offer(hit);
+  };
+  const auto out_of_time = [&](uint32_t step) {
+    if (budget == nullptr || !budget->deadline.passed_at(step)) return false;
+    notes.truncated = notes.deadline = true;
+    return true;
+  };
+  const auto at_scan_limit = [&](uint32_t count, uint32_t QueryBudget::*most) {
+    if (budget == nullptr || count < budget->*most) return false;
+    notes.truncated = notes.scan_trunc = true;
+    return true;
+  };
+
+  size_t at = first_id_entry(ids);
+  const auto more = [&] { return at < id_entries_.size() && id_entries_[at].begins_with(ids); };
+
+  bool in_time = !out_of_time(0);
+  uint32_t exact_count = 0;
+  while (in_time && more() && id_entries_[at].id_count == ids.size() &&
+         !at_scan_limit(exact_count, &QueryBudget::exact_scan_limit)) {
+    if (exact_count != 0 && out_of_time(exact_count)) {
+      in_time = false;
+      break;
+    }
+    const uint32_t entry = id_entries_[at].entry;
+    collect({store_.text(entry), add_scores(store_.weight(entry), kExactBonus), entry});
+    ++at;
+    ++exact_count;
+  }
+
+  uint32_t prefix_count = 0;
+  if (!exact_only && in_time) {
+    in_time = !out_of_time(0);
+    while (in_time && more() && !at_scan_limit(prefix_count, &QueryBudget::prefix_scan_limit) &&
+           (prefix_count == 0 || !out_of_time(prefix_count))) {
+      const uint32_t entry = id_entries_[at].entry;
+      if (!has_letter_unit(store_.reading(entry))) {
+        collect({store_.text(entry), store_.weight(entry), entry});
+      }
+      ++at;
+      ++prefix_count;
+    }
+  }
+
+  const auto lexicon = extension();  // holds the words that hits refer to
+  if (in_time && lexicon != nullptr) {
+    const size_t most = std::min(capacity, kMaxExtensionWords);
+    for (const ListWord* word : lexicon->match_ids(ids, exact_only, most)) {
+      const bool exact = word->id_count == ids.size();
+      if (!exact && has_letter_unit(word->code)) continue;
+      collect({word->text, add_scores(word->weight, exact ? kExactBonus : 0), 0, word});
+    }
+  }
+  notes.exact_scan += exact_count;
+  notes.prefix_scan += prefix_count;
+  notes.other_scan += prefix_count;
+
+  std::vector<Candidate> candidates;
+  for (const Hit& hit : best.finish()) {
+    if (hit.word != nullptr) {
+      candidates.push_back(word_candidate(*hit.word, hit.score));
+    } else {
+      fill_system_candidate(hit.entry, &candidates.emplace_back(), 0);
+      candidates.back().score = hit.score;
+    }
+  }
+  return candidates;
+}
+
+std::vector<Candidate> Dict::lookup_by_syllables(const std::vector<std::string>& syllables,
+                                                 int limit, QueryTrace* trace) const {
+  if (!is_open() || syllables.empty() || limit < 1) return {};
+  const auto most = static_cast<size_t>(limit);
+  std::string reading;
+  for (const std::string& syllable : syllables) {
+    if (!reading.empty()) reading += ':';
+    reading += syllable;
+  }
+  const std::string code = letters_of(reading);
+  const bool any_disabled = disabled_system_entry_count() != 0;
+  std::vector<Candidate> candidates;
+  const auto add = [&](std::string_view text, int32_t score) {
+    Candidate candidate;
+    candidate.text = text;
+    candidate.code = code;
+    candidate.syllables = reading;
+    candidate.score = score;
+    if (any_disabled && is_system_entry_disabled(candidate.text)) return;
+    merge_candidate_by_score(&candidates, std::move(candidate));
+  };
+
+  for (uint32_t entry = store_.lower_bound(reading); entry < store_.entry_count; ++entry) {
+    if (store_.reading(entry) != reading || candidates.size() >= most) break;
+    add(store_.text(entry), store_.weight(entry));
+  }
+  if (const auto lexicon = extension()) {
+    for (const ListWord* word : lexicon->match_syllables(reading)) {
+      add(word->text, word->weight);
+    }
+  }
+  UserLookupStats stats;
+  for (Candidate& word : lookup_user_exact(code, limit, QueryBudget{}, trace, &stats)) {
+    merge_candidate_by_score(&candidates, std::move(word));
+  }
+  sort_candidates(&candidates);
+  if (candidates.size() > most) candidates.resize(most);
+  return candidates;
+}
+
+std::vector<Candidate> Dict::lookup_by_syllables(const std::vector<std::string>& syllables,
+                                                 int limit, const QueryBudget& budget,
+                                                 QueryTrace* trace) const {
+  if (!budget.deadline.passed()) return lookup_by_syllables(syllables, limit, trace);
+  if (trace != nullptr) trace->deadline = trace->truncated = true;
+  return {};
+}
+
+bool Dict::lookup_exact_span(std::span<const uint32_t> ids, size_t begin, size_t end,
+                             const SpanLookupLimits& limits, const QueryDeadline& deadline,
+                             std::vector<Candidate>* out, SpanLookupStats* stats) const {
+  out->clear();
+  const auto lexicon = extension();
+  if (begin >= end || end > ids.size() || (id_entries_.empty() && lexicon == nullptr)) return false;
+  if (stats->queries >= limits.max_queries || stats->scans >= limits.max_scans ||
+      stats->results >= limits.max_results) {
+    stats->truncated = true;
+    return false;
+  }
+  if (deadline.passed()) {
+    stats->truncated = stats->deadline_hit = true;
+    return false;
+  }
+  ++stats->queries;
+  const auto span = ids.subspan(begin, end - begin);
+  size_t at = first_id_entry(span);
+  const bool in_dictionary = at < id_entries_.size() && id_entries_[at].begins_with(span);
+  const bool in_lexicon = lexicon != nullptr && lexicon->has_prefix(span);
+  if (!in_dictionary && !in_lexicon) return false;
+
+  std::vector<Hit> hits;
+  hits.reserve(std::min<size_t>(limits.per_span, 64));
+  if (in_lexicon) {
+    for (const ListWord* word : lexicon->match_ids(span, true, limits.per_span)) {
+      ++stats->scans;
+      offer_bounded(&hits, {word->text, word->weight, 0, word}, limits.per_span);
+    }
+  }
+  // Words of the same syllables stand in falling weight, so a full list that the
+  // current one could not enter is final. An index in another order is read whole.
+  bool falling = true;
+  int32_t last_score = std::numeric_limits<int32_t>::max();
+  for (; at < id_entries_.size(); ++at) {
+    const IdEntry& found = id_entries_[at];
+    if (found.id_count != span.size() || !found.begins_with(span)) break;
+    if (stats->scans >= limits.max_scans) {
+      stats->truncated = true;
+      break;
+    }
+    if (stats->scans != 0 && deadline.passed_at(stats->scans)) {
+      stats->truncated = stats->deadline_hit = true;
+      break;
+    }
+    ++stats->scans;
+    const int32_t score = store_.weight(found.entry);
+    offer_bounded(&hits, {store_.text(found.entry), score, found.entry}, limits.per_span);
+    falling = falling && score <= last_score;
+    last_score = score;
+    if (falling && hits.size() >= limits.per_span &&
+        std::none_of(hits.begin(), hits.end(), [=](const Hit& h) { return h.score < score; })) {
+      break;
+    }
+  }
+
+  std::sort(hits.begin(), hits.end(), ranks_before);
+  const size_t room = limits.max_results - stats->results;
+  if (hits.size() > room) {
+    hits.resize(room);
+    stats->truncated = true;
+  }
+  stats->results += static_cast<uint32_t>(hits.size());
+  out->reserve(hits.size());
+  for (const Hit& hit : hits) {
+    if (hit.word != nullptr) {
+      out->push_back(word_candidate(*hit.word, hit.score));
+    } else {
+      fill_system_candidate(hit.entry, &out->emplace_back(), 0);
+    }
+  }
+  return true;
+}
+
+void Dict::lookup_exact_spans(std::span<const uint32_t> ids, size_t begin,
+                              const SpanLookupLimits& limits, const QueryDeadline& deadline,
+                              std::vector<SpanCandidate>* out, SpanLookupStats* stats) const {
+  out->clear();
+  std::vector<Candidate> found;
+  for (size_t end = begin + 1; end <= ids.size(); ++end) {
+    const bool truncated_before = stats->truncated;
+    stats->truncated = false;
+    const bool more = lookup_exact_span(ids, begin, end, limits, deadline, &found, stats);
+    for (Candidate& candidate : found) {
+      out->push_back({static_cast<uint16_t>(end), std::move(candidate)});
+    }
+    const bool cut = stats->truncated;
+    stats->truncated = cut || truncated_before;
+    if (!more || cut) break;
+  }
+}
+
+}  // namespace mivora
