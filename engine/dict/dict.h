@@ -124,9 +124,11 @@ class Dict : public UserStores {
   bool can_resolve_manual_candidate(const ManualCandidateOrderEntry& entry,
                                     CandidateSource source) const;
 
-  // Writes a dictionary file of (reading, text, weight).
+  // For those who make the files. A dictionary file of (reading, text, weight):
   static bool create_test_dict(const std::string& path,
                                std::vector<std::tuple<std::string, std::string, int32_t>> words);
+  // The index by syllables that this dictionary uses now.
+  bool write_id_index(const std::string& path) const;
 
  private:
   // One word by its syllables. The ids are little-endian and unaligned, in the

@@ -17,6 +17,7 @@
 
 #include "engine/dict/dict.h"
 #include "engine/dict/reading.h"
+#include "platform/files.h"
 
 namespace mivora {
 
@@ -216,6 +217,53 @@ void Dict::build_id_index() {
     const int32_t weight_b = store_.weight(b.entry);
     return weight_a != weight_b ? weight_a > weight_b : a.entry < b.entry;
   });
+}
+
+bool Dict::create_test_dict(const std::string& path,
+                            std::vector<std::tuple<std::string, std::string, int32_t>> words) {
+  std::sort(words.begin(), words.end());
+  std::string entries;
+  std::string pool;
+  const auto add_to_pool = [&](const std::string& piece) {
+    append_little(entries, static_cast<uint32_t>(pool.size()));
+    pool += piece;
+  };
+  for (const auto& [reading, text, weight] : words) {
+    add_to_pool(reading);
+    add_to_pool(text);
+    append_little(entries, static_cast<uint32_t>(reading.size()));
+    append_little(entries, static_cast<uint32_t>(text.size()));
+    append_little(entries, weight);
+  }
+  std::string file(kDictMagic, sizeof(kDictMagic));
+  for (const size_t number : {size_t{kDictVersion}, words.size(), pool.size(), kHeaderSize,
+                              kHeaderSize + entries.size()}) {
+    append_little(file, static_cast<uint32_t>(number));
+  }
+  return kolva::platform::write_file_atomically(path, file + entries + pool);
+}
+
+bool Dict::write_id_index(const std::string& path) const {
+  std::string syllables;
+  std::string pool;
+  for (const std::string& syllable : syllabary_) {
+    append_little(syllables, static_cast<uint32_t>(pool.size()));
+    pool.append(syllable).push_back('\0');
+  }
+  std::string offsets;
+  std::string records;
+  for (const IdEntry& word : id_entries_) {
+    append_little(offsets, static_cast<uint32_t>(records.size()));
+    append_little(records, word.id_count);
+    records.append(word.ids, size_t{word.id_count} * sizeof(uint32_t));
+    append_little(records, word.entry);
+  }
+  std::string file(kIdIndexMagic, sizeof(kIdIndexMagic));
+  for (const size_t number : {size_t{kIdIndexVersion}, syllabary_.size(), pool.size(),
+                              id_entries_.size(), records.size()}) {
+    append_little(file, static_cast<uint32_t>(number));
+  }
+  return kolva::platform::write_file_atomically(path, file + syllables + pool + offsets + records);
 }
 
 }  // namespace mivora

@@ -136,9 +136,12 @@ std::vector<Candidate> Dict::lookup_by_ids(std::span<const uint32_t> ids, int li
   const auto disabled = [&](std::string_view text) {
     return any_disabled && is_system_entry_disabled(std::string(text));
   };
+  // Once the list is known to be cut, a word too weak for it needs no closer look.
+  const auto too_weak = [&](int32_t score) {
+    return (notes.topk_trunc || capacity == 0) && !best.accepts(score);
+  };
   const auto collect = [&](const Hit& hit) {
-    // Once the list is known to be cut, a word too weak for it needs no closer look.
-    if ((notes.topk_trunc || capacity == 0) && !best.accepts(hit.score)) return;
+    if (too_weak(hit.score)) return;
     if (disabled(hit.text) || best.contains(hit.text)) return;
     if (best.full()) notes.truncated = notes.topk_trunc = true;
     best.offer(hit);
@@ -177,8 +180,9 @@ std::vector<Candidate> Dict::lookup_by_ids(std::span<const uint32_t> ids, int li
     while (in_time && more() && !at_scan_limit(prefix_count, &QueryBudget::prefix_scan_limit) &&
            (prefix_count == 0 || !out_of_time(prefix_count))) {
       const uint32_t entry = id_entries_[at].entry;
-      if (!has_letter_unit(store_.reading(entry))) {
-        collect({store_.text(entry), store_.weight(entry), entry});
+      const int32_t score = store_.weight(entry);
+      if (!too_weak(score) && !has_letter_unit(store_.reading(entry))) {
+        collect({store_.text(entry), score, entry});
       }
       ++at;
       ++prefix_count;
