@@ -41,8 +41,8 @@ class Tree {
       }
       size_t child = nodes_[at].children[slot];
       const std::string_view label = nodes_[child].label;
-      const size_t common = std::mismatch(label.begin(), label.end(), rest.begin(), rest.end()).first -
-                            label.begin();
+      const size_t common =
+          std::mismatch(label.begin(), label.end(), rest.begin(), rest.end()).first - label.begin();
       if (common < label.size()) {
         nodes_[child].label.remove_prefix(common);
         nodes_[at].children[slot] = nodes_.size();

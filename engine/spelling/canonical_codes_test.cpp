@@ -12,9 +12,10 @@ TEST(CanonicalCodes, AWordsCodeIsFullPinyinAndItsSyllablesSpellIt) {
     const char* syllables;
     bool canonical;
   } cases[] = {
-      {"nihao", "ni:hao", true},  {"nihao", "n:i:hao", true}, {"nihao", "", true},
-      {"nihao", "nih:ao", false}, {"nihao", "ni:ha", false},  {"nih", "", false},
-      {"Nihao", "", false},       {"", "", false},
+      {"nihao", "ni:hao", true}, {"nihao", "n:i:hao", true},
+      {"nihao", "", true},       {"nihao", "nih:ao", false},
+      {"nihao", "ni:ha", false}, {"nih", "", false},
+      {"Nihao", "", false},      {"", "", false},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(is_canonical_pinyin_user_code(c.code, c.syllables), c.canonical)
@@ -28,19 +29,19 @@ TEST(CanonicalCodes, SyllablesOfAnAmbiguousCodeStayOpen) {
                                             &syllables));
   EXPECT_EQ(code, "xian");
   EXPECT_EQ(syllables, "");
-  EXPECT_TRUE(canonicalize_pinyin_user_code("women", PinyinSchemeKind::full_pinyin, nullptr,
-                                            &code, &syllables));
+  EXPECT_TRUE(canonicalize_pinyin_user_code("women", PinyinSchemeKind::full_pinyin, nullptr, &code,
+                                            &syllables));
   EXPECT_EQ(syllables, "wo:men");
 }
 
 TEST(CanonicalCodes, ShuangpinCodesBecomeFullPinyin) {
-  const auto set = PinyinResourceSet::create_from_bytes(
-      "test", PinyinSchemeKind::shuangpin,
-      serialize_spellings_trie({{"vs", "zhong", 0, 0, 0},
-                                {"go", "guo", 0, 0, 0},
-                                {"go", "gou", 1, 1, 0},
-                                {"v", "zhong", 2, 0, 0}}),
-      nullptr);
+  const auto set =
+      PinyinResourceSet::create_from_bytes("test", PinyinSchemeKind::shuangpin,
+                                           serialize_spellings_trie({{"vs", "zhong", 0, 0, 0},
+                                                                     {"go", "guo", 0, 0, 0},
+                                                                     {"go", "gou", 1, 1, 0},
+                                                                     {"v", "zhong", 2, 0, 0}}),
+                                           nullptr);
   ASSERT_TRUE(set);
   std::string code, syllables;
   EXPECT_TRUE(canonicalize_pinyin_user_code("vsgo", PinyinSchemeKind::shuangpin, set.get(), &code,

@@ -74,8 +74,8 @@ bool FuzzyPicks::save() {
     for (size_t group = 0; group < kFuzzyGroupCount; ++group) {
       const Counts& counts = counts_[group];
       if (counts.accepted == 0 && counts.rejected == 0) continue;
-      text.append(kGroupNames[group]) += " " + std::to_string(counts.accepted) + " " +
-                                         std::to_string(counts.rejected) + "\n";
+      text.append(kGroupNames[group]) +=
+          " " + std::to_string(counts.accepted) + " " + std::to_string(counts.rejected) + "\n";
     }
     path = path_;
     written = version_;

@@ -65,9 +65,9 @@ TEST_F(FuzzyPicksTest, BadLinesAreSkippedInItsFileAndRefusedInOthers) {
     const char* line;
     bool good;
   } cases[] = {
-      {"z_zh 3 1\r", true},         {" z_zh\t+3  1 ", true}, {"  ", true},        {"z_zh 3 1 x", false},
-      {"z_zh -1 2", false},         {"Z_ZH 3 1", false},     {"z_zh 3", false},   {"q 1 1", false},
-      {"z_zh 2147483648 1", false},
+      {"z_zh 3 1\r", true},  {" z_zh\t+3  1 ", true}, {"  ", true},
+      {"z_zh 3 1 x", false}, {"z_zh -1 2", false},    {"Z_ZH 3 1", false},
+      {"z_zh 3", false},     {"q 1 1", false},        {"z_zh 2147483648 1", false},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(FuzzyPicks::validate_contents(c.line), c.good) << c.line;

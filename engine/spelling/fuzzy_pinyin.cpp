@@ -21,12 +21,11 @@ double FuzzyPinyin::spelling_units(uint32_t kind, uint16_t fuzzy_groups) const {
 double FuzzyPinyin::syllable_units(std::string_view typed, std::string_view syllable) const {
   const std::string letters = without_separators(typed);
   double lowest = -1;
-  resources_->index().visit_prefixes(
-      letters, true, rules_, [&](const SpellingsIndex::View& match) {
-        if (match.end != letters.size() || match.syllable != syllable) return;
-        const double units = spelling_units(match.kind, match.fuzzy_groups);
-        if (lowest < 0 || units < lowest) lowest = units;
-      });
+  resources_->index().visit_prefixes(letters, true, rules_, [&](const SpellingsIndex::View& match) {
+    if (match.end != letters.size() || match.syllable != syllable) return;
+    const double units = spelling_units(match.kind, match.fuzzy_groups);
+    if (lowest < 0 || units < lowest) lowest = units;
+  });
   return lowest < 0 ? 1 : lowest;
 }
 

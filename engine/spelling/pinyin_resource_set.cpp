@@ -36,10 +36,10 @@ std::shared_ptr<const PinyinResourceSet> PinyinResourceSet::create_from_bytes(
 
 SyllableGraph PinyinResourceSet::syllable_graph(std::string_view input,
                                                 const PinyinQueryPolicy& policy) const {
-  return syllabifier_.build_graph(
-      input, {.fuzzy = policy.fuzzy,
-              .fuzzy_groups = policy.fuzzy ? policy.fuzzy_groups : uint16_t{0},
-              .complete_tail = true});
+  return syllabifier_.build_graph(input,
+                                  {.fuzzy = policy.fuzzy,
+                                   .fuzzy_groups = policy.fuzzy ? policy.fuzzy_groups : uint16_t{0},
+                                   .complete_tail = true});
 }
 
 }  // namespace mivora

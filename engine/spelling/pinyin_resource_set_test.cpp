@@ -16,8 +16,8 @@ TEST(PinyinResourceSet, OnlyFullPinyinDoesWithoutSpellings) {
   const auto set = PinyinResourceSet::create("x", full_pinyin, "missing", optional);
   ASSERT_TRUE(set);
   EXPECT_TRUE(set->segment("ni", nullptr, {}).paths.empty());
-  EXPECT_FALSE(PinyinResourceSet::create_from_bytes("x", shuangpin, serialize_spellings_trie({}),
-                                                    nullptr));
+  EXPECT_FALSE(
+      PinyinResourceSet::create_from_bytes("x", shuangpin, serialize_spellings_trie({}), nullptr));
 }
 
 TEST(PinyinResourceSet, APackSetsTheErhuaKey) {

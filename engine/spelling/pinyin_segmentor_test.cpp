@@ -16,8 +16,7 @@ TEST(PinyinSegmentor, FindsEverySplitWithLongerSyllablesFirst) {
   EXPECT_THAT(segmentor.segment("xian"),
               ElementsAre(ElementsAre("xian"), ElementsAre("xia", "n"), ElementsAre("xi", "an"),
                           ElementsAre("xi", "a", "n")));
-  EXPECT_THAT(segmentor.segment("zhongg"),
-              ElementsAre(ElementsAre("zhong", "g")));
+  EXPECT_THAT(segmentor.segment("zhongg"), ElementsAre(ElementsAre("zhong", "g")));
   EXPECT_THAT(segmentor.segment(""), IsEmpty());
   EXPECT_THAT(segmentor.segment("xianxianxian"), SizeIs(16));
 }

@@ -42,8 +42,8 @@ SyllableGraph Syllabifier::build_graph(std::string_view input,
     const std::string_view rest = input.substr(start);
     auto edge_to = [&](size_t end, std::string_view syllable, uint32_t kind, float weight) {
       reached[end] = true;
-      return SyllableEdge{syllable, static_cast<uint32_t>(start), static_cast<uint32_t>(end),
-                          kind,     weight,                       syllable_frequency(syllable)};
+      return SyllableEdge{syllable, static_cast<uint32_t>(start), static_cast<uint32_t>(end), kind,
+                          weight,   syllable_frequency(syllable)};
     };
 
     index_.visit_prefixes(rest, options.fuzzy, options.fuzzy_groups,
@@ -103,8 +103,8 @@ SegmentResult Syllabifier::segment(std::string_view input, const QueryDeadline* 
   const bool whole_first = has_partial && has_other;
 
   PathSearch search(graph, deadline, options.with_details);
-  bool in_time = (!whole_first || search.run(Edges::no_partial, furthest)) &&
-                 search.run(Edges::all, furthest);
+  bool in_time =
+      (!whole_first || search.run(Edges::no_partial, furthest)) && search.run(Edges::all, furthest);
 
   // Where only lone letters lead to the end, readings that stop before them count too.
   std::vector<bool> reached(input.size() + 1);

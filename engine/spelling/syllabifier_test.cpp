@@ -45,7 +45,8 @@ class SyllabifierTest : public testing::Test {
     std::vector<std::string> texts;
     for (const SegmentedPath& path : syllabifier_.segment(input, nullptr, options).paths) {
       std::string text;
-      for (const std::string& syllable : path.syllables) text += (text.empty() ? "" : ":") + syllable;
+      for (const std::string& syllable : path.syllables)
+        text += (text.empty() ? "" : ":") + syllable;
       texts.push_back(text);
     }
     return texts;
