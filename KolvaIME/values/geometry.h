@@ -29,12 +29,29 @@ struct Rect {
   double width = 0;
   double height = 0;
 
+  // On the screen.
   double minX() const { return x; }
   double minY() const { return y; }
-  double midX() const { return x + width / 2; }
-  double midY() const { return y + height / 2; }
   double maxX() const { return x + width; }
   double maxY() const { return y + height; }
+
+  // In the window.
+  static Rect edges(double left, double top, double right, double bottom) {
+    return {left, top, right - left, bottom - top};
+  }
+  double left() const { return x; }
+  double top() const { return y; }
+  double right() const { return x + width; }
+  double bottom() const { return y + height; }
+
+  Rect settingLeft(double edge) const { return edges(edge, top(), right(), bottom()); }
+  Rect settingRight(double edge) const { return edges(left(), top(), edge, bottom()); }
+  Rect settingBottom(double edge) const { return edges(left(), top(), right(), edge); }
+  Rect shiftedRight(double by) const { return {x + by, y, width, height}; }
+  // The zero rectangle stands for "not there" and stays.
+  Rect shiftedDown(double by) const {
+    return *this == Rect() ? *this : Rect{x, y + by, width, height};
+  }
 
   bool contains(Point p) const { return p.x >= x && p.x < maxX() && p.y >= y && p.y < maxY(); }
 
