@@ -48,7 +48,11 @@ TEST(MarkedText, StylesTheRunsOfAComposition) {
        false,
        {{{0, 1}, Style::focused}, {{1, 1}, Style::corrected}, {{2, 3}, Style::focused}}},
       {"a correction that reaches into the converted part",
-       {.text = u"你hao", .cursor = 4, .convertedPrefix = 1, .correctedStart = 0, .correctedEnd = 2},
+       {.text = u"你hao",
+        .cursor = 4,
+        .convertedPrefix = 1,
+        .correctedStart = 0,
+        .correctedEnd = 2},
        false,
        {{{0, 1}, Style::converted}, {{1, 3}, Style::focused}}},
       {"nothing", {}, false, {{{0, 1}, Style::plain}}},
@@ -99,9 +103,12 @@ TEST(MarkedText, TheGridReachesTheWindowOnlyWhenItMayOpen) {
 }
 
 TEST(PreeditInput, KeepsItsOffsetsOnCharactersAndInOrder) {
-  const auto input = PreeditInput::make(
-      "你hao", {.cursor = 2, .focusedStart = 0, .focusedEnd = 0, .auxSuffixBytes = 5,
-               .correctedStart = 4, .correctedEnd = 4});
+  const auto input = PreeditInput::make("你hao", {.cursor = 2,
+                                                  .focusedStart = 0,
+                                                  .focusedEnd = 0,
+                                                  .auxSuffixBytes = 5,
+                                                  .correctedStart = 4,
+                                                  .correctedEnd = 4});
   EXPECT_EQ(input.cursor, 0);
   EXPECT_EQ(input.auxSuffixBytes, 6) << "the suffix starts with a whole character";
   EXPECT_EQ(std::pair(input.focusedStart, input.focusedEnd), std::pair(6, 6));

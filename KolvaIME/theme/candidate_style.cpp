@@ -61,8 +61,8 @@ CandidateStyle CandidateStyle::read(const JSONValue& root) {
 
   const JSONValue* style = root["style"];
   s.fontName = text(style, "font_face").value_or(s.fontName);
-  s.fontSize = std::clamp(number(style, "font_point").value_or(s.fontSize), smallestFont,
-                          largestFont);
+  s.fontSize =
+      std::clamp(number(style, "font_point").value_or(s.fontSize), smallestFont, largestFont);
   if (const auto direction = text(style, "layout")) {
     s.orientation = *direction == "horizontal" ? CandidateOrientation::horizontal
                                                : CandidateOrientation::vertical;

@@ -60,9 +60,9 @@ int distance(SchemeColor a, SchemeColor b) {
 }
 
 SchemeColor blend(SchemeColor first, SchemeColor second, double amount) {
-  return channelwise(RGBColor::fromBgr(first), RGBColor::fromBgr(second), [=](int a, int b) {
-           return std::round((1 - amount) * a + amount * b);
-         }).bgr();
+  return channelwise(RGBColor::fromBgr(first), RGBColor::fromBgr(second),
+                     [=](int a, int b) { return std::round((1 - amount) * a + amount * b); })
+      .bgr();
 }
 
 SchemeColor muted(SchemeColor foreground, SchemeColor background) {

@@ -120,8 +120,8 @@ Theme Theme::forGlass() const {
   theme.glass = true;
   if (skinned) {
     if (background.alpha == 255) {
-      theme.background = background.withAlpha(PanelGlass::byte(
-          dark ? PanelGlass::darkSkinTintAlpha : PanelGlass::lightSkinTintAlpha));
+      theme.background = background.withAlpha(
+          PanelGlass::byte(dark ? PanelGlass::darkSkinTintAlpha : PanelGlass::lightSkinTintAlpha));
     }
     return theme;
   }

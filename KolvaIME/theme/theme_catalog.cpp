@@ -46,8 +46,8 @@ SchemeColor defaultPreeditCursor(const SchemeColors& scheme) {
 
   for (SchemeColor base :
        {scheme.hilitedCandidateBackColor, scheme.hilitedBackColor, scheme.borderColor,
-        scheme.labelTextColor, scheme.candidateTextColor, scheme.commentTextColor,
-        scheme.textColor, scheme.hilitedCandidateTextColor}) {
+        scheme.labelTextColor, scheme.candidateTextColor, scheme.commentTextColor, scheme.textColor,
+        scheme.hilitedCandidateTextColor}) {
     for (double amount : {0.0, 0.12, 0.24, 0.36, 0.48, 0.60, 0.72, 0.84}) {
       const SchemeColor mixed = ColorMath::blend(base, extreme, amount);
       if (contrastRatio(mixed, back) >= readableContrast && standsOut(mixed)) return mixed;
@@ -65,7 +65,8 @@ std::optional<SchemeColors> SchemeColors::read(const JSONValue& json) {
   SchemeColors scheme;
   if (const JSONValue* name = json["name"]) scheme.name = name->stringValue().value_or("");
   for (auto [key, color] : colorKeys) {
-    if (const JSONValue* value = json[key]) scheme.*color = value->int32Value().value_or(unsetColor);
+    if (const JSONValue* value = json[key])
+      scheme.*color = value->int32Value().value_or(unsetColor);
   }
   return scheme;
 }

@@ -23,9 +23,10 @@ TEST(JSONValue, ReadsEveryKindOfValue) {
 
 TEST(JSONValue, RefusesWhatIsMalformed) {
   for (const char* text :
-       {"", "[1 2]", "[1,]", "{\"a\":1,}", "{a:1}", "[1] x", "truex", "-", "1.", ".5", "1.e3",
-        "1e", "+1", "\"\\uD83D\"", "\"\\uDE00\"", "\"\\u00\"", "\"\t\"", "\"\\x\"", "\"open",
-        "\"\xFF\"", "1\f", "[", "{\"a\""}) {
+       {"",       "[1 2]",       "[1,]",        "{\"a\":1,}", "{a:1}",  "[1] x",
+        "truex",  "-",           "1.",          ".5",         "1.e3",   "1e",
+        "+1",     "\"\\uD83D\"", "\"\\uDE00\"", "\"\\u00\"",  "\"\t\"", "\"\\x\"",
+        "\"open", "\"\xFF\"",    "1\f",         "[",          "{\"a\""}) {
     EXPECT_FALSE(JSONValue::parse(text)) << text;
   }
   EXPECT_TRUE(JSONValue::parse(nestedArrays(64)));
@@ -34,9 +35,14 @@ TEST(JSONValue, RefusesWhatIsMalformed) {
 
 TEST(JSONValue, FitsNumbersInto32Bits) {
   const std::pair<const char*, std::optional<int32_t>> cases[] = {
-      {"4294967304", 8},  {"4294967295", -1},          {"3000000000.7", 2147483647},
-      {"14.9", 14},       {"-3000000000.0", INT32_MIN}, {"\"5\"", std::nullopt},
-      {"1e999", std::nullopt}, {"007", 7},
+      {"4294967304", 8},
+      {"4294967295", -1},
+      {"3000000000.7", 2147483647},
+      {"14.9", 14},
+      {"-3000000000.0", INT32_MIN},
+      {"\"5\"", std::nullopt},
+      {"1e999", std::nullopt},
+      {"007", 7},
   };
   for (auto [text, expected] : cases) {
     EXPECT_EQ(JSONValue::parse(text)->int32Value(), expected) << text;

@@ -128,9 +128,9 @@ CandidateLayoutResult calculateHorizontalLayout(const CandidateRowsRequest& requ
   if (pageTotal > 1) reserve = pageButtonsWidth;
   if (expandButtonWidth > 0) reserve += expandButtonWidth + (pageTotal > 1 ? expandButtonGap : 0);
   if (reserve > 0) {
-    reserve += std::max(
-        config.hilitePaddingX + PageNavigationMetrics::standard.leadingGap - config.candidateSpacing,
-        0.0);
+    reserve += std::max(config.hilitePaddingX + PageNavigationMetrics::standard.leadingGap -
+                            config.candidateSpacing,
+                        0.0);
   }
   const double maxWidth = config.maxWidth > 0 ? config.maxWidth : defaultMaxWidth;
   const double usable = reserve > 0 ? std::max(maxWidth - reserve, 1.0) : maxWidth;
@@ -204,9 +204,8 @@ CandidateLayoutResult calculateHorizontalLayout(const CandidateRowsRequest& requ
                              config.candidateSpacing - cells[0].commentWidth - slack;
     if (shortenText(&row, available, cells[0].commentWidth, slack, m)) {
       row.markRect.x = row.contentRight();
-      row.highlightRect =
-          row.highlightRect.settingRight(std::max(row.markRect.right(), row.glossRect.right()) +
-                                         config.hilitePaddingX);
+      row.highlightRect = row.highlightRect.settingRight(
+          std::max(row.markRect.right(), row.glossRect.right()) + config.hilitePaddingX);
     }
   }
 
@@ -243,9 +242,9 @@ CandidateLayoutResult calculateVerticalLayout(const CandidateRowsRequest& reques
     widestLabel = std::max(widestLabel, cell.labelWidth);
     widestContent =
         std::max(widestContent, slack + cell.textWidth + cell.commentWidth + cell.markWidth);
-    widestGloss = std::max(widestGloss,
-                           m.measurer.width(glossDisplayText(request.items[i].gloss, allSenses),
-                                            m.glossFont));
+    widestGloss = std::max(
+        widestGloss,
+        m.measurer.width(glossDisplayText(request.items[i].gloss, allSenses), m.glossFont));
   }
   const double glossPadding = widestGloss > 0 ? slack + std::floor(widestGloss / 20) : 0;
   double glossColumn = widestGloss + glossPadding;
@@ -296,8 +295,7 @@ CandidateLayoutResult calculateVerticalLayout(const CandidateRowsRequest& reques
     }
     if (size_t senses = decodeCandidateGloss(item.gloss).size(); senses > 0) {
       row.gloss = glossDisplayText(item.gloss, senses);
-      while (senses > 1 &&
-             m.measurer.width(row.gloss, m.glossFont) + glossPadding > glossColumn) {
+      while (senses > 1 && m.measurer.width(row.gloss, m.glossFont) + glossPadding > glossColumn) {
         row.gloss = glossDisplayText(item.gloss, --senses);
       }
       row.glossRect = Rect::edges(glossLeft, y, right, bottom);
@@ -315,8 +313,7 @@ CandidateLayoutResult calculateVerticalLayout(const CandidateRowsRequest& reques
   const auto n = static_cast<double>(result.rows.size());
   result.width = config.marginX + config.hilitePaddingX + right;
   if (config.maxWidth > 0) result.width = std::min(result.width, config.maxWidth);
-  result.height =
-      2 * config.marginY + n * rowHeight + std::max(n - 1, 0.0) * config.rowSpacing;
+  result.height = 2 * config.marginY + n * rowHeight + std::max(n - 1, 0.0) * config.rowSpacing;
   result.rowHeight = rowHeight;
   return result;
 }

@@ -72,7 +72,10 @@ TEST(CandidateRows, KeepRoomForButtonsAndTranslations) {
 
 TEST(CandidateRows, DropSensesThatTheColumnCannotHold) {
   std::string gloss = "first";
-  for (int i = 0; i < 9; i++) gloss += "\x1E" "another sense";
+  for (int i = 0; i < 9; i++)
+    gloss +=
+        "\x1E"
+        "another sense";
   const CandidateRow row = vertical({{"你", "", false, gloss}, {"好"}}).rows[0];
   EXPECT_THAT(row.gloss, testing::StartsWith("first · another"));
   EXPECT_LT(decodeCandidateGloss(row.gloss)[0].text.size(), gloss.size());
@@ -84,8 +87,9 @@ TEST(CandidateRow, StacksItsGlossLines) {
   row.gloss = "a\n\nb";
   row.glossRect = {5, 10, 50, 42};
   row.glossLineHeight = 14;
-  EXPECT_EQ(row.glossLines(), (std::vector<CandidateRow::GlossLine>{
-                                  {"a", {5, 10, 50, 14}}, {"", {5, 24, 50, 14}}, {"b", {5, 38, 50, 14}}}));
+  EXPECT_EQ(row.glossLines(),
+            (std::vector<CandidateRow::GlossLine>{
+                {"a", {5, 10, 50, 14}}, {"", {5, 24, 50, 14}}, {"b", {5, 38, 50, 14}}}));
 }
 
 TEST(LayoutConfig, FitsTheScreen) {

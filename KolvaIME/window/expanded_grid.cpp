@@ -18,12 +18,12 @@ constexpr double shortestThumb = 12;
 
 // Advances of the printable ASCII characters, in thousandths of an em.
 constexpr int advances[] = {
-    296, 313, 436, 638, 586, 890, 870, 256, 334, 334, 455, 742, 241, 433, 241, 427,   // space
-    586, 586, 586, 586, 586, 586, 586, 586, 586, 586, 241, 241, 742, 742, 742, 483,   // 0
-    1031, 704, 627, 669, 762, 550, 531, 744, 773, 294, 396, 635, 513, 977, 813, 815,  // @
-    612, 815, 653, 577, 573, 747, 676, 1018, 645, 604, 620, 334, 416, 334, 742, 448,  // P
-    295, 553, 639, 501, 640, 567, 347, 640, 616, 266, 267, 544, 266, 937, 616, 636,   // `
-    639, 640, 382, 463, 373, 616, 525, 790, 507, 529, 492, 334, 269, 334, 742,        // p
+    296,  313, 436, 638, 586, 890, 870, 256,  334, 334, 455, 742, 241, 433, 241, 427,  // space
+    586,  586, 586, 586, 586, 586, 586, 586,  586, 586, 241, 241, 742, 742, 742, 483,  // 0
+    1031, 704, 627, 669, 762, 550, 531, 744,  773, 294, 396, 635, 513, 977, 813, 815,  // @
+    612,  815, 653, 577, 573, 747, 676, 1018, 645, 604, 620, 334, 416, 334, 742, 448,  // P
+    295,  553, 639, 501, 640, 567, 347, 640,  616, 266, 267, 544, 266, 937, 616, 636,  // `
+    639,  640, 382, 463, 373, 616, 525, 790,  507, 529, 492, 334, 269, 334, 742,       // p
 };
 static_assert(std::size(advances) == 127 - 32);
 
@@ -80,8 +80,8 @@ class GridLayout {
 
   void measureColumns() {
     for (int i = 0; i < columns_; i++) {
-      labelWidth_ = std::max(labelWidth_,
-                             measurer_.width(candidateLabel(i, r_.letterLabels), labelFont_));
+      labelWidth_ =
+          std::max(labelWidth_, measurer_.width(candidateLabel(i, r_.letterLabels), labelFont_));
     }
     cellGap_ = std::max(config_.candidateSpacing - 2 * config_.hilitePaddingX, 0.0);
     inset_ = std::max(config_.marginX - config_.hilitePaddingX, 0.0);
@@ -90,9 +90,9 @@ class GridLayout {
     width_ = r_.panelWidth;
     if (width_ <= 0) {
       const double unit = expandedUnitWidth(textFont_, commentFont_, measurer_);
-      const double cell = std::max(
-          config_.expandedCellMinWidth, cellGap_ + 2 * config_.hilitePaddingX + slack_ +
-                                            labelWidth_ + config_.hiliteSpacing + cellUnits * unit);
+      const double cell = std::max(config_.expandedCellMinWidth,
+                                   cellGap_ + 2 * config_.hilitePaddingX + slack_ + labelWidth_ +
+                                       config_.hiliteSpacing + cellUnits * unit);
       width_ = std::max(2 * inset_ + columns_ * cell - cellGap_ + rightEdge, pageRowWidth_);
     }
     columnPitch_ =
@@ -113,8 +113,8 @@ class GridLayout {
     for (int i = 0; i < cellCount_; i++) {
       const std::string& gloss = view_.cells[i].gloss;
       if (view_.places[i].row != highlightRow_ || gloss.empty()) continue;
-      const double available = columnPitch_ * span(view_.places[i]) - cellGap_ -
-                               2 * config_.hilitePaddingX - slack_;
+      const double available =
+          columnPitch_ * span(view_.places[i]) - cellGap_ - 2 * config_.hilitePaddingX - slack_;
       cellGlosses_[i] = wrapGlossLines(
           glossAllSenses(gloss), std::max(std::floor(available * 20 / 21), 1.0),
           [this](std::string_view line) { return measurer_.width(line, glossFont_); });
@@ -187,8 +187,8 @@ class GridLayout {
       row.comment.clear();
       commentWidth = 0;
     }
-    row.text = truncateMiddle(item.text, textFont_, std::max(room - commentWidth, 0.0), measurer_,
-                              true);
+    row.text =
+        truncateMiddle(item.text, textFont_, std::max(room - commentWidth, 0.0), measurer_, true);
     const double textEnd = textLeft + measurer_.width(row.text, textFont_);
     row.textRect = Rect::edges(textLeft, y, textEnd + slack_, bottom);
     if (!row.comment.empty()) {
@@ -197,9 +197,9 @@ class GridLayout {
     const double contentRight = row.contentRight();
     row.markRect = Rect::edges(contentRight, y, contentRight + markWidth, bottom);
 
-    row.highlightRect = Rect::edges(left, y - config_.hilitePaddingY, right,
-                                    bottom + config_.hilitePaddingY +
-                                        (isHighlightedRow ? glossBlock() : 0));
+    row.highlightRect =
+        Rect::edges(left, y - config_.hilitePaddingY, right,
+                    bottom + config_.hilitePaddingY + (isHighlightedRow ? glossBlock() : 0));
     if (const auto& lines = cellGlosses_[i]; !lines.empty()) {
       for (const std::string& text : lines) row.gloss += (row.gloss.empty() ? "" : "\n") + text;
       row.glossLineHeight = glossLineHeight_;
@@ -221,15 +221,14 @@ class GridLayout {
 
   void placeButtonAndScrollbar() {
     const double right = width_ - inset_;
-    const double top =
-        config_.marginY + std::floor(rowHeight_ / 2) - std::floor(cellHeight_ / 2);
+    const double top = config_.marginY + std::floor(rowHeight_ / 2) - std::floor(cellHeight_ / 2);
     result_.expandButtonRect = {right - expandedButtonWidth(), top, expandedButtonWidth(),
                                 cellHeight_};
 
-    const int allRows = std::max(firstRow_ + visibleRows_ - 1, lastRow_) + 1 + (view_.hasMore ? 1 : 0);
+    const int allRows =
+        std::max(firstRow_ + visibleRows_ - 1, lastRow_) + 1 + (view_.hasMore ? 1 : 0);
     if (visibleRows_ >= allRows) return;
-    const double trackLeft =
-        right - std::floor((expandedButtonWidth() + scrollbarWidth) / 2);
+    const double trackLeft = right - std::floor((expandedButtonWidth() + scrollbarWidth) / 2);
     const double trackTop = std::max(config_.marginY + rowPitch_ - config_.hilitePaddingY,
                                      result_.expandButtonRect.bottom() + 2);
     const double trackBottom = height() - config_.marginY + config_.hilitePaddingY;

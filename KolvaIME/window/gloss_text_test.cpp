@@ -13,9 +13,7 @@ using testing::ElementsAre;
 
 const std::string twoSenses = "n.\x1F解释\x1Ev.\x1F做\x1E\x1Ex\x1F";
 
-double tenEach(std::string_view text) {
-  return 10 * static_cast<double>(graphemes(text).size());
-}
+double tenEach(std::string_view text) { return 10 * static_cast<double>(graphemes(text).size()); }
 
 TEST(Graphemes, AreWhatAReaderCounts) {
   EXPECT_THAT(graphemes("a中é"), ElementsAre("a", "中", "é"));

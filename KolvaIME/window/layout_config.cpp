@@ -8,9 +8,9 @@ namespace kolva {
 LayoutConfig LayoutConfig::resolved(double screenWidth) const {
   if (!(screenWidth > 0)) return *this;
   constexpr double widestAutomatic = 960;
-  const double base =
-      maxWidth > 0 ? screenWidth
-                   : std::clamp(std::round(screenWidth * 80 / 100), 1.0, widestAutomatic);
+  const double base = maxWidth > 0
+                          ? screenWidth
+                          : std::clamp(std::round(screenWidth * 80 / 100), 1.0, widestAutomatic);
   const double cap = std::max(base - 2 * borderWidth, 1.0);
 
   LayoutConfig config = *this;

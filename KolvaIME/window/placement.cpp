@@ -80,9 +80,10 @@ Point clampWindowOrigin(double x, double y, Size size, const Rect& bounds) {
           clamped(y, size.height, bounds.minY(), bounds.maxY())};
 }
 
-CandidateWindowPlacement calculateCandidateWindowPlacement(
-    const Rect& caretRect, Size size, double caretGap, const Rect& bounds, Side previousSide,
-    double pixelScale, bool keepSide) {
+CandidateWindowPlacement calculateCandidateWindowPlacement(const Rect& caretRect, Size size,
+                                                           double caretGap, const Rect& bounds,
+                                                           Side previousSide, double pixelScale,
+                                                           bool keepSide) {
   const Rect caret = standardized(caretRect);
   const double height = positive(size.height);
   const double gap = positive(caretGap);
@@ -137,16 +138,12 @@ std::optional<Point> calculateIndicatorOrigin(const Rect& caretRect, Size size,
       .origin;
 }
 
-std::optional<CandidateWindowPlacement> CandidatePlacementTracker::place(const Rect& caretRect,
-                                                                         Size size,
-                                                                         const Screens& screens,
-                                                                         double pixelScale,
-                                                                         bool keepSide) {
+std::optional<CandidateWindowPlacement> CandidatePlacementTracker::place(
+    const Rect& caretRect, Size size, const Screens& screens, double pixelScale, bool keepSide) {
   const auto screen = enterScreen(caretRect, screens);
   if (!screen) return {};
-  const CandidateWindowPlacement placement =
-      calculateCandidateWindowPlacement(caretRect, size, candidateCaretGap,
-                                        screens.bounds(*screen), side_, pixelScale, keepSide);
+  const CandidateWindowPlacement placement = calculateCandidateWindowPlacement(
+      caretRect, size, candidateCaretGap, screens.bounds(*screen), side_, pixelScale, keepSide);
   side_ = placement.side;
   return placement;
 }

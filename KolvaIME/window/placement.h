@@ -40,9 +40,10 @@ double layoutScreenWidth(const Rect& caretRect, const Screens& screens, double f
 Point clampWindowOrigin(double x, double y, Size size, const Rect& bounds);
 
 // `keepSide`: do not leave the side taken before, even for one that fits better.
-CandidateWindowPlacement calculateCandidateWindowPlacement(
-    const Rect& caretRect, Size size, double caretGap, const Rect& bounds,
-    CandidatePlacementSide previousSide, double pixelScale, bool keepSide);
+CandidateWindowPlacement calculateCandidateWindowPlacement(const Rect& caretRect, Size size,
+                                                           double caretGap, const Rect& bounds,
+                                                           CandidatePlacementSide previousSide,
+                                                           double pixelScale, bool keepSide);
 
 struct ExpandedPanelFit {
   int gridRows = 0;

@@ -22,7 +22,8 @@ TEST(Placement, PrefersBelowAndStaysWhereItWas) {
   EXPECT_EQ(place(middle, {200, 100}), (CandidateWindowPlacement{{100, 296}, Side::below}));
   EXPECT_EQ(place(low, {200, 100}), (CandidateWindowPlacement{{100, 32}, Side::above}));
   EXPECT_EQ(place(middle, {200, 100}, Side::above).side, Side::above);
-  EXPECT_EQ(place(low, {200, 100}, Side::below, true), (CandidateWindowPlacement{{100, 0}, Side::below}))
+  EXPECT_EQ(place(low, {200, 100}, Side::below, true),
+            (CandidateWindowPlacement{{100, 0}, Side::below}))
       << "kept there, but on the screen";
   EXPECT_EQ(place({100, 300, 1, 18}, {200, 700}).side, Side::above) << "where there is more room";
   EXPECT_EQ(place(middle, {2000, 100}).origin.x, 0);

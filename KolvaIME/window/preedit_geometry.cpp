@@ -101,9 +101,8 @@ class LineLayout {
     if (const auto& icon = r_.icon) {
       height = std::max({icon->height, rowHeight, textHeight_});
       left_ += icon->width + icon->gap;
-      line_.iconRect = {config_.marginX,
-                        std::floor((height - icon->height) / 2) + config_.marginY, icon->width,
-                        icon->height};
+      line_.iconRect = {config_.marginX, std::floor((height - icon->height) / 2) + config_.marginY,
+                        icon->width, icon->height};
     }
     line_.contentHeight = height;
     top_ = std::floor((height - textHeight_) / 2) + config_.marginY;
@@ -146,8 +145,8 @@ class LineLayout {
   void styleRuns() {
     const PreeditInput& input = r_.input;
     if (input.correctedStart < input.correctedEnd) {
-      line_.runs = markRuns(line_.runs, input.correctedStart, input.correctedEnd, Kind::corrected,
-                            measure_);
+      line_.runs =
+          markRuns(line_.runs, input.correctedStart, input.correctedEnd, Kind::corrected, measure_);
     }
     if (input.auxSuffixBytes > 0) {
       const size_t n = input.text.size();
@@ -158,11 +157,11 @@ class LineLayout {
       static constexpr std::string_view cross = "×";
       const PreeditRun& last = line_.runs.back();
       const double left = last.rect.left() + measure_(last.text);
-      line_.runs.push_back({std::string(cross),
-                            Rect::edges(left, last.rect.top(),
-                                        left + measure_(cross) + slackFor(last.rect.height),
-                                        last.rect.bottom()),
-                            Kind::auxError, last.focused});
+      line_.runs.push_back(
+          {std::string(cross),
+           Rect::edges(left, last.rect.top(), left + measure_(cross) + slackFor(last.rect.height),
+                       last.rect.bottom()),
+           Kind::auxError, last.focused});
     }
   }
 
@@ -192,12 +191,11 @@ class LineLayout {
 
     using namespace PreeditMetrics;
     const double left = cursorLeft();
-    const double height =
-        std::max(std::floor((textHeight_ * cursorHeightPercent + 50) / 100), 1.0);
+    const double height = std::max(std::floor((textHeight_ * cursorHeightPercent + 50) / 100), 1.0);
     line_.cursorRect = {left + cursorTextGap, std::floor((textHeight_ - height) / 2) + top_,
                         r_.cursorWidth, height};
-    line_.cursorInFocus = !parts_.focused.empty() && parts_.focusStart <= cursor &&
-                          cursor <= parts_.focusEnd;
+    line_.cursorInFocus =
+        !parts_.focused.empty() && parts_.focusStart <= cursor && cursor <= parts_.focusEnd;
     const double shift = r_.cursorWidth + 2 * cursorTextGap;
     cursorEnd_ = left + shift;
     makeRoomForCursor(cursor, shift);
@@ -215,10 +213,9 @@ class LineLayout {
         before.rect = run.rect.settingRight(run.rect.left() + measure_(before.text));
         PreeditRun after = std::move(run);
         after.text.erase(0, cursor - start);
-        after.rect =
-            Rect::edges(cursorEnd_, after.rect.top(),
-                        cursorEnd_ + measure_(after.text) + slackFor(after.rect.height),
-                        after.rect.bottom());
+        after.rect = Rect::edges(cursorEnd_, after.rect.top(),
+                                 cursorEnd_ + measure_(after.text) + slackFor(after.rect.height),
+                                 after.rect.bottom());
         runs.push_back(std::move(before));
         runs.push_back(std::move(after));
       } else {

@@ -36,10 +36,14 @@ std::vector<std::pair<std::string, Kind>> runs(const PreeditGeometry& line) {
 }
 
 TEST(PreeditGeometry, SeparatesSyllablesAndStyles) {
-  const auto input = PreeditInput::make(
-      "你hao'max", {.cursor = 10, .convertedPrefix = 3, .focusedStart = 3, .focusedEnd = 6,
-                    .hasSyllableBoundaries = true, .auxSuffixBytes = 1, .correctedStart = 4,
-                    .correctedEnd = 5});
+  const auto input = PreeditInput::make("你hao'max", {.cursor = 10,
+                                                      .convertedPrefix = 3,
+                                                      .focusedStart = 3,
+                                                      .focusedEnd = 6,
+                                                      .hasSyllableBoundaries = true,
+                                                      .auxSuffixBytes = 1,
+                                                      .correctedStart = 4,
+                                                      .correctedEnd = 5});
   const PreeditGeometry line = lay(input);
   EXPECT_THAT(runs(line),
               ElementsAre(std::pair("你", Kind::converted), std::pair("h", Kind::active),
@@ -56,13 +60,15 @@ TEST(PreeditGeometry, SeparatesSyllablesAndStyles) {
 
 TEST(PreeditGeometry, SplitsTheRunAroundTheCaret) {
   const PreeditGeometry line = lay(PreeditInput::make("nihao", {.cursor = 2}));
-  EXPECT_THAT(runs(line), ElementsAre(std::pair("ni", Kind::active), std::pair("hao", Kind::active)));
+  EXPECT_THAT(runs(line),
+              ElementsAre(std::pair("ni", Kind::active), std::pair("hao", Kind::active)));
   EXPECT_EQ(line.cursorRect.left(), config.marginX + 21);
   EXPECT_EQ(line.runs[1].rect.left(), config.marginX + 24);
 }
 
 TEST(PreeditGeometry, ScrollsToTheEndOfALongLine) {
-  const PreeditGeometry line = lay(PreeditInput::plain("abcdefghijklmnopqrst"), 0, false, false, 120);
+  const PreeditGeometry line =
+      lay(PreeditInput::plain("abcdefghijklmnopqrst"), 0, false, false, 120);
   EXPECT_TRUE(line.scrolled);
   EXPECT_EQ(line.requiredWidth, 120);
   ASSERT_EQ(line.runs.size(), 2u);

@@ -67,10 +67,10 @@ class WindowLayout {
                                        config_, input_.letterLabels, theme_.typeScale()};
     const bool keepsExpandRoom = horizontal_ && (view_.allowed || view_.expandable);
     CandidateLayoutResult result =
-        horizontal_ ? calculateHorizontalLayout(request, pageTotal, minGlossLines_,
-                                                keepsExpandRoom ? expandedButtonWidth() : 0,
-                                                measurer_)
-                    : calculateVerticalLayout(request, measurer_);
+        horizontal_
+            ? calculateHorizontalLayout(request, pageTotal, minGlossLines_,
+                                        keepsExpandRoom ? expandedButtonWidth() : 0, measurer_)
+            : calculateVerticalLayout(request, measurer_);
     layout_.row0Count = static_cast<int>(result.rows.size());
     take(std::move(result));
   }
@@ -142,8 +142,8 @@ class WindowLayout {
         *rect = rect->shiftedDown(down);
       }
     }
-    for (Rect* rect : {&layout_.expandButtonRect, &layout_.scrollbarTrackRect,
-                       &layout_.scrollbarThumbRect}) {
+    for (Rect* rect :
+         {&layout_.expandButtonRect, &layout_.scrollbarTrackRect, &layout_.scrollbarThumbRect}) {
       *rect = rect->shiftedDown(down);
     }
     width_ = std::max(width_, geometry.requiredWidth);
@@ -187,9 +187,9 @@ class WindowLayout {
     if (!hasPageButtons_) return;
     include(layout_.nextButtonRect);
     if (!horizontal_) {
-      height_ = std::max(height_, layout_.nextButtonRect.bottom() + (style_.skinApplied
-                                                                         ? config_.marginY
-                                                                         : config_.hilitePaddingY));
+      height_ =
+          std::max(height_, layout_.nextButtonRect.bottom() +
+                                (style_.skinApplied ? config_.marginY : config_.hilitePaddingY));
     }
   }
 

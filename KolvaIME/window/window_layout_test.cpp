@@ -146,7 +146,8 @@ TEST(ExpandedGrid, KeepsWideCellsInsideAndLongTextsShort) {
   const CandidateWindowLayout layout = lay(input, horizontal());
   EXPECT_EQ(layout.rows[8].highlightRect.left(), layout.rows[7].highlightRect.left());
   EXPECT_EQ(layout.rows[7].comment, "");
-  EXPECT_THAT(layout.rows[7].text, testing::AllOf(testing::HasSubstr("…"), testing::EndsWith("十")));
+  EXPECT_THAT(layout.rows[7].text,
+              testing::AllOf(testing::HasSubstr("…"), testing::EndsWith("十")));
 }
 
 TEST(WindowMemory, KeepsTheShapeOfAGridWhileItIsOpen) {
@@ -188,8 +189,8 @@ TEST(PageScroll, CountsAWholeStepBeforeItPages) {
   PageScrollAccumulator scroll;
   std::vector<std::optional<Direction>> answers;
   for (double delta : {-7, -7, -7, 5}) answers.push_back(scroll.add(delta, true, false));
-  EXPECT_THAT(answers,
-              ElementsAre(std::nullopt, std::nullopt, std::optional(Direction::next), std::nullopt));
+  EXPECT_THAT(answers, ElementsAre(std::nullopt, std::nullopt, std::optional(Direction::next),
+                                   std::nullopt));
   EXPECT_EQ(scroll.remainder(), 5) << "turning round drops what was left";
   EXPECT_EQ(scroll.add(-100, true, true), std::nullopt);
   EXPECT_EQ(scroll.add(1, false, false), Direction::previous);
