@@ -12,11 +12,12 @@ namespace mivora {
 
 namespace {
 
-constexpr int32_t kTopScore = 100'000;    // of the first word of a prefix index
-constexpr size_t kSpareEntries = 16;      // looked at beyond the limit, in place of hidden ones
-constexpr int32_t kExactBonus = 100'000;  // without an index
-constexpr int32_t kLongestCode = 10'000;  // without an index: less 100 for each letter
-constexpr int32_t kLetterCost = 100;
+constexpr int32_t kTopScore = 100'000;  // of the first word of a prefix index
+constexpr size_t kSpareEntries = 16;    // looked at beyond the limit, in place of hidden ones
+// Without an index, on top of a word's weight:
+constexpr int32_t kExactBonus = 100'000;
+constexpr int32_t kLetterCost = 100;  // for each letter short of
+constexpr size_t kLongestCode = 100;
 
 // Only characters of the private use area (U+E000 to U+F8FF), which no font shows.
 bool is_private_use_only(std::string_view text) {
@@ -122,9 +123,10 @@ std::vector<Candidate> Dict::lookup(const std::string& code, int limit, QueryTra
   }
   std::vector<Candidate> candidates;
   for (const uint32_t entry : entries) {
-    const auto length = static_cast<int32_t>(store_.reading(entry).size());
-    const int32_t bonus = (length == static_cast<int32_t>(code.size()) ? kExactBonus : 0) +
-                          kLongestCode - kLetterCost * length;
+    const size_t length = store_.reading(entry).size();
+    const int32_t bonus =
+        (length == code.size() ? kExactBonus : 0) +
+        kLetterCost * static_cast<int32_t>(kLongestCode - std::min(length, kLongestCode));
     fill_system_candidate(entry, &candidates.emplace_back(), indexed ? 0 : bonus);
   }
   add_list_words(code, most, &candidates);

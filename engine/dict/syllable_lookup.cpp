@@ -30,8 +30,7 @@ struct Hit {
 };
 
 int32_t add_scores(int32_t weight, int32_t bonus) {
-  return static_cast<int32_t>(
-      std::min<int64_t>(int64_t{weight} + bonus, std::numeric_limits<int32_t>::max()));
+  return static_cast<int32_t>(std::clamp<int64_t>(int64_t{weight} + bonus, INT32_MIN, INT32_MAX));
 }
 
 Candidate word_candidate(const ListWord& word, int32_t score) {
