@@ -5,8 +5,8 @@
 // that waits are one change with one write and one outcome. Reading the document
 // goes through the same queue, so a reader sees every earlier change.
 //
-// Any thread may call this class. The callbacks run on the writer thread and must
-// not wait for a request of their own.
+// Its owner starts and stops it; any thread may make requests. The callbacks run on
+// the writer thread and must not wait for a request of their own.
 
 #include <cstdint>
 #include <functional>
