@@ -12,6 +12,7 @@ namespace mivora {
 namespace {
 
 using kolva::platform::Directory;
+using kolva::platform::with_slash;
 
 constexpr char kSharedDomain[] = "org.kolva.inputmethod.shared";
 constexpr char kChosenFolderKey[] = "DataDirectory";
@@ -26,11 +27,6 @@ struct Folders {
 Folders& folders() {
   static Folders& all = *new Folders;  // threads may still ask at exit
   return all;
-}
-
-std::string with_slash(std::string path) {
-  if (!path.empty() && path.back() != '/') path += '/';
-  return path;
 }
 
 std::string locked_copy(const std::string Folders::*member) {

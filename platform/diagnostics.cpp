@@ -5,6 +5,7 @@
 #include <mutex>
 #include <nlohmann/json.hpp>
 
+#include "platform/ascii.h"
 #include "platform/data_folders.h"
 #include "platform/directories.h"
 #include "platform/encodings.h"
@@ -24,14 +25,6 @@ struct SharedConfig {
 SharedConfig& shared() {
   static SharedConfig& all = *new SharedConfig;  // the trace writer may still ask at exit
   return all;
-}
-
-std::string lower_case(std::string_view text) {
-  std::string lower(text);
-  for (char& c : lower) {
-    if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
-  }
-  return lower;
 }
 
 void clamp(DiagnosticsConfig* config) {
@@ -97,7 +90,7 @@ const char* diagnostic_trace_mode_name(DiagnosticTraceMode mode) {
 }
 
 DiagnosticTraceMode parse_diagnostic_trace_mode(std::string_view text) {
-  const std::string mode = lower_case(text);
+  const std::string mode = kolva::platform::ascii_lower(std::string(text));
   if (mode == "error" || mode == "errors") return DiagnosticTraceMode::error;
   if (mode == "normal") return DiagnosticTraceMode::normal;
   if (mode == "verbose") return DiagnosticTraceMode::verbose;

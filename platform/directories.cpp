@@ -37,11 +37,6 @@ Overrides& overrides() {
   return all;
 }
 
-std::string with_slash(std::string path) {
-  if (!path.empty() && path.back() != '/') path += '/';
-  return path;
-}
-
 std::string environment(const char* name) {
   const char* value = std::getenv(name);
   return value ? value : "";
@@ -68,6 +63,11 @@ std::string resource_folder() {
 }
 
 }  // namespace
+
+std::string with_slash(std::string path) {
+  if (!path.empty() && path.back() != '/') path += '/';
+  return path;
+}
 
 void set_directory_override(Directory kind, const std::string& path) {
   std::string folder = with_slash(path);

@@ -23,6 +23,9 @@ std::string directory_location(Directory kind);
 // that fails.
 std::string directory(Directory kind);
 
+// The path of a folder with its final "/"; an empty one stays empty.
+std::string with_slash(std::string path);
+
 std::string home_directory();
 std::string executable_path();
 std::string executable_directory();

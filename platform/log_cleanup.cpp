@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <vector>
 
+#include "platform/ascii.h"
 #include "platform/diagnostics.h"
 #include "platform/encodings.h"
 #include "platform/files.h"
@@ -98,10 +99,7 @@ void delete_surplus(std::vector<LogFile>* files, uint64_t trigger, uint64_t targ
 }  // namespace
 
 bool is_diagnostic_log_filename(std::wstring_view name) {
-  std::wstring lower(name);
-  for (wchar_t& c : lower) {
-    if (c >= L'A' && c <= L'Z') c += L'a' - L'A';
-  }
+  const std::wstring lower = kolva::platform::ascii_lower(std::wstring(name));
   const std::wstring_view text = lower;
   const auto after = [&](std::wstring_view start) { return text.substr(start.size()); };
 

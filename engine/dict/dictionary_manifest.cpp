@@ -14,6 +14,7 @@
 #include <thread>
 #include <utility>
 
+#include "platform/ascii.h"
 #include "platform/data_folders.h"
 #include "platform/files.h"
 #include "platform/sha256.h"
@@ -22,6 +23,7 @@
 namespace mivora {
 namespace {
 
+using kolva::platform::ascii_lower;
 using nlohmann::json;
 
 constexpr char kManifestName[] = "dictionary_manifest.json";
@@ -62,13 +64,6 @@ bool is_safe_manifest_path(std::string_view path) {
     if (end == path.npos) return true;
     path.remove_prefix(end + 1);
   }
-}
-
-std::string lower_case(std::string text) {
-  for (char& c : text) {
-    if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
-  }
-  return text;
 }
 
 bool is_sha256(const std::string& text) {
@@ -155,7 +150,7 @@ std::string find_fault(const DictionaryManifest& manifest, const std::vector<std
   std::set<std::string> seen_paths;
   for (const DictionaryManifestFile& file : manifest.files) {
     if (!seen_roles.insert(file.role).second) return "manifest duplicate role: " + file.role;
-    if (!seen_paths.insert(lower_case(file.path)).second) {
+    if (!seen_paths.insert(ascii_lower(file.path)).second) {
       return "manifest duplicate path: " + file.path;
     }
     if (!is_safe_manifest_path(file.path)) {
@@ -229,7 +224,7 @@ std::string check_size(const DictionaryManifestFile& file, int64_t actual) {
 }
 
 std::string check_hash(const DictionaryManifestFile& file, const std::string& actual) {
-  return lower_case(file.sha256) == actual ? "" : "manifest hash mismatch: " + file.path;
+  return ascii_lower(file.sha256) == actual ? "" : "manifest hash mismatch: " + file.path;
 }
 
 std::string check_by_path(const DictionaryManifestFile& file) {
