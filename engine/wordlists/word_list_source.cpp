@@ -252,6 +252,16 @@ WordListReadStatus parse_english_text(std::string_view text, WordListSource* sou
   return status_of(*source);
 }
 
+// "nü" is typed pinyin, although not all of it is ASCII.
+bool is_text_token(std::string_view token) {
+  while (true) {
+    const size_t letter = token.find("ü");
+    if (!is_ascii(token.substr(0, letter))) return true;
+    if (letter == std::string_view::npos) return false;
+    token.remove_prefix(letter + std::string_view("ü").size());
+  }
+}
+
 WordListReadStatus parse_pinyin_text(std::string_view text, WordListSource* source) {
   source->format = WordListFormat::pinyin_text;
   uint64_t without_reading = 0;
@@ -262,7 +272,7 @@ WordListReadStatus parse_pinyin_text(std::string_view text, WordListSource* sour
     std::string pinyin;
     double weight = 0;
     for (const std::string_view token : tokens(line)) {
-      if (!is_ascii(token)) {
+      if (is_text_token(token)) {
         if (!word.text.empty()) {
           word.text.clear();
           break;
