@@ -3,6 +3,7 @@
 // Reads the text before the caret, which the engine takes as its context. Never
 // from password fields, and never from terminals.
 
+#include <optional>
 #include <set>
 #include <string>
 
@@ -12,8 +13,11 @@ namespace kolva::ContextReader {
 
 inline constexpr int maximumUnits = 256;  // UTF-16
 
+// Program names, as clients give them for their `bundleIdentifier`.
 const std::set<std::string>& terminalBundleIdentifiers();
 bool isTerminal(const TextClient& client);
+// Tells one field from another: its own identifier, else that of its application.
+std::optional<std::string> identity(const TextClient& client);
 
 struct Result {
   enum class Kind {

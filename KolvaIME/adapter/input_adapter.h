@@ -41,8 +41,10 @@ namespace kolva {
 
 // What an adapter works with. Window, indicator and registry outlive it.
 struct InputAdapterParts {
-  // None while the engine does not run.
+  // None while the engine gives no session.
   std::function<std::shared_ptr<BridgeSession>()> sessionFactory;
+  // It runs, though it may give no session just now. Default: it does not.
+  std::function<bool()> engineRuns = {};
   CandidateWindow* window = nullptr;
   StatusIndicator* indicator = nullptr;
   ActiveAdapterRegistry* registry = nullptr;
@@ -63,6 +65,7 @@ class InputAdapter : public std::enable_shared_from_this<InputAdapter> {
   static constexpr double voiceTickInterval = 0.03;
 
   static std::shared_ptr<InputAdapter> create(InputAdapterParts parts);
+  ~InputAdapter();
 
   // True when the key is eaten and the application must not see it.
   bool handleKeyDown(const KeyInput& key, const std::shared_ptr<TextClient>& client);
@@ -131,21 +134,23 @@ class InputAdapter : public std::enable_shared_from_this<InputAdapter> {
   explicit InputAdapter(InputAdapterParts parts);
 
   // key_road.cpp
-  bool keyRoad(const KeyInput& key, TextClient& client);
-  bool takeBackVoiceText(const KeyInput& key, std::optional<uint32_t> virtualKey,
-                         TextClient& client);
-  bool deletePair(const AutoPairMark& mark, const KeyInput& key, TextClient& client);
+  // The answer for a key that goes no further.
+  std::optional<bool> guards(const KeyInput& key, std::optional<uint32_t> virtualKey,
+                             const std::optional<AutoPairMark>& pair, TextClient& client);
+  std::optional<bool> settleShownVoiceText(const KeyInput& key, std::optional<uint32_t> virtualKey,
+                                           TextClient& client);
+  bool deletePair(const AutoPairMark& pair, TextClient& client);
   bool passToEngine(const KeyInput& key, uint32_t virtualKey, TextClient& client);
+  void passNeutralKey(uint32_t virtualKey, EngineModifiers modifiers);
   EngineKey engineKey(uint32_t virtualKey, EngineModifiers modifiers, bool isKeyUp) const;
-  std::optional<KeyOutput> send(EngineKey key, TextClient* client);
+  std::optional<KeyOutput> send(const EngineKey& key, TextClient& client);
 
   // apply_output.cpp. `lenient`: an output that neither commits nor composes
   // changes nothing but the status.
   void apply(const KeyOutput& output, TextClient& client, bool lenient,
              bool commitMayBringNextWords);
   void shiftCaret(const KeyOutput& output, TextClient& client);
-  void showComposition(const KeyOutput& output, const Presentation& presentation,
-                       TextClient& client);
+  void showMarkedText(const MarkedText& marked, TextClient& client);
   void noteStatus(const ImeStatus& status, TextClient& client);
   void setLastImeStatus(std::optional<ImeStatus> status);
 
@@ -159,6 +164,9 @@ class InputAdapter : public std::enable_shared_from_this<InputAdapter> {
   // modifier_changes.cpp
   void modifierChanged(const ModifierKeyChange& change, const ModifierEvent& event,
                        bool capsChanged, TextClient& client);
+  void tapKeyChanged(const ModifierKeyChange& change, const ModifierEvent& event,
+                     TextClient& client);
+  void sendModifierKey(uint32_t virtualKey, ModifierFlags flags, bool isDown, TextClient& client);
   bool releaseIsSpoiled(uint32_t virtualKey, TextClient& client);
   void cancelPendingTap(ModifierFlags settledTo);
 
@@ -166,22 +174,24 @@ class InputAdapter : public std::enable_shared_from_this<InputAdapter> {
   void forgetMarkedText();
   void endCompositionWithCommit(TextClient& client, bool hideWindow, bool checkStale);
   void abandonComposition(TextClient& client, bool hideWindow);
-  bool isCompositionStale(TextClient& client, std::optional<TextRange> markedRange,
-                          bool readingText);
+  bool isCompositionStale(TextClient& client, std::optional<TextRange> markedRange = {},
+                          bool readingText = true);
   bool markedTextIsReadBack(const std::u16string& text, TextClient& client);
   void endStaleComposition(TextClient& client, bool hideWindow, bool cancelling);
-  bool endIfStale(TextClient& client);
+  bool endIfStale(TextClient& client);  // true when it was
 
   // window_upkeep.cpp
-  void closeWindow();  // with the watch and the next words in it
-  void placeWindow(TextClient& client, int cursorInMarked, std::optional<TextRange> markedRange);
+  void closeWindow();
+  void placeWindow(TextClient& client, int cursorInMarked,
+                   std::optional<TextRange> markedRange = {});
+  void showWindow(const Rect& caretRect, TextClient& client);
   void restoreWindow(TextClient* client);
   void followCaret(TextClient& client, std::optional<TextRange> markedRange);
-  void holdWindowBack(WatchFinding finding);
   void startWatch();
   void stopWatch();
   void watchFired();
   std::optional<WatchFinding> look(TextClient& client, std::optional<TextRange>* markedRange);
+  void act(WatchFinding finding, bool heldBack, TextClient& client);
   void countDownReturnLooks();
 
   // focus.cpp
@@ -192,19 +202,29 @@ class InputAdapter : public std::enable_shared_from_this<InputAdapter> {
   std::shared_ptr<BridgeSession> ensureSession(TextClient* client);
   std::shared_ptr<BridgeSession> renewSession(TextClient& client);
   void dropSession();
+  void allowPlugins(const TextClient& client);
   void reportPrivateBox();
   void reportOpenBox();
+  void reportInputTarget(const TextClient& client);
   void registerWindowHandlers();
-  void releaseWindowHandlers();
-  void leaveSecureField();
+  void releaseFocus();
+
+  // window_events.cpp. The client when an event may reach the engine, else none.
+  std::shared_ptr<TextClient> clientForWindowEvent();
+
+  // menu_commands.cpp
+  void carryOut(MenuCommand command, const ImeStatus& status, TextClient* client);
+  bool take(const StatusOutput& output, TextClient* client);
+  void withdrawFromSecureField(TextClient& client);
 
   // voice_input.cpp
   VoiceState sendVoiceKey(uint32_t voiceKeyCode);
+  VoiceKeys::Send voiceSend();
   void voiceOtherKey();
   void updateVoiceTick();
   void stopVoiceTick();
   void voiceTickFired();
-  void startVoicePoll(TextClient& client);
+  void startVoicePoll();
   void voicePollFired();
   void dropVoicePoll();
   void stopVoicePoll();  // and cancels the voice input
@@ -220,7 +240,10 @@ class InputAdapter : public std::enable_shared_from_this<InputAdapter> {
   void closeNextWords(bool hideWindow);
   bool closeNextWordsIfSelectionMoved(TextClient& client);
 
-  const InputAdapterParts parts_;
+  // Calls the method as long as the adapter lives.
+  std::function<void()> whileAlive(void (InputAdapter::*method)());
+
+  InputAdapterParts parts_;
 
   bool isComposing_ = false;                      // marked text of ours stands in the client
   bool isPredicting_ = false;                     // next words are shown

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "KolvaIME/window/graphemes.h"
+#include "platform/encodings.h"
 
 namespace kolva {
 
@@ -12,7 +13,9 @@ std::optional<std::u16string> FieldClient::text(TextRange range) {
       range.length > n - range.location) {
     return {};
   }
-  return document.substr(range.location, range.length);
+  // Half a character reads as U+FFFD, as it does from real clients.
+  return platform::utf8_to_utf16(
+      platform::utf16_to_utf8(std::u16string_view(document).substr(range.location, range.length)));
 }
 
 std::optional<Rect> FieldClient::lineRect(int64_t characterIndex) {
