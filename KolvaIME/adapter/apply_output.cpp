@@ -97,8 +97,8 @@ void InputAdapter::showMarkedText(const MarkedText& marked, TextClient& client) 
 void InputAdapter::noteStatus(const ImeStatus& status, TextClient& client) {
   const auto previous = lastImeStatus_;
   setLastImeStatus(status);
-  if (!previous || (previous->chineseMode == status.chineseMode &&
-                    previous->capsLock == status.capsLock)) {
+  if (!previous ||
+      (previous->chineseMode == status.chineseMode && previous->capsLock == status.capsLock)) {
     return;
   }
   const char* text = status.chineseMode ? "中" : "英";

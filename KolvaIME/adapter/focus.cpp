@@ -72,11 +72,10 @@ void InputAdapter::registerWindowHandlers() {
       if (const auto self = weak.lock()) (self.get()->*method)(argument);
     };
   };
-  parts_.window->setHandlers(shared_from_this(),
-                             {handler(&InputAdapter::candidateClicked),
-                              handler(&InputAdapter::pageRequested),
-                              handler(&InputAdapter::globalCandidateClicked),
-                              handler(&InputAdapter::expandedPanelAction)});
+  parts_.window->setHandlers(shared_from_this(), {handler(&InputAdapter::candidateClicked),
+                                                  handler(&InputAdapter::pageRequested),
+                                                  handler(&InputAdapter::globalCandidateClicked),
+                                                  handler(&InputAdapter::expandedPanelAction)});
   handlersRegistered_ = true;
 }
 

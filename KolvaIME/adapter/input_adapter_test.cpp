@@ -38,8 +38,7 @@ class InputAdapterTest : public testing::Test {
       timers_.push_back(timer);
       return timer;
     };
-    return {.sessionFactory =
-                [this]() -> std::shared_ptr<BridgeSession> {
+    return {.sessionFactory = [this]() -> std::shared_ptr<BridgeSession> {
               if (!engineStarts_) return nullptr;
               return session_ = std::make_shared<ToySession>();
             },

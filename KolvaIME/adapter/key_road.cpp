@@ -65,9 +65,8 @@ std::optional<bool> InputAdapter::guards(const KeyInput& key, std::optional<uint
   }
 
   if (parts_.voiceKeys) {
-    const bool taken =
-        parts_.voiceKeys->keyDown(*virtualKey, KeyMap::engineModifiers(key.flags), key.isRepeat,
-                                  parts_.clock(), voiceSend());
+    const bool taken = parts_.voiceKeys->keyDown(*virtualKey, KeyMap::engineModifiers(key.flags),
+                                                 key.isRepeat, parts_.clock(), voiceSend());
     updateVoiceTick();
     if (taken) return true;
   }

@@ -89,8 +89,8 @@ void InputAdapter::sendModifierKey(uint32_t virtualKey, ModifierFlags flags, boo
   EngineKey key = engineKey(virtualKey, KeyMap::engineModifiers(flags), !isDown);
   key.expandSupported = isDown && parts_.window->supportsExpandedPanel();
   const auto output = send(key, client);
-  if (output && (output->status == EngineStatus::ok ||
-                 output->status == EngineStatus::staleCandidate)) {
+  if (output &&
+      (output->status == EngineStatus::ok || output->status == EngineStatus::staleCandidate)) {
     apply(*output, client, false, true);
   }
 }

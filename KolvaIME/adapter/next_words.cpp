@@ -8,8 +8,8 @@ void InputAdapter::showNextWords(const KeyOutput& output, TextClient& client) {
   if (!content) return closeWindow();
 
   isPredicting_ = true;
-  const auto rect = parts_.settings().showsNextWords ? CaretLocator::rectAtSelection(client)
-                                                     : std::nullopt;
+  const auto rect =
+      parts_.settings().showsNextWords ? CaretLocator::rectAtSelection(client) : std::nullopt;
   if (!rect) return closeNextWords(true);  // the engine forgets them too
 
   isAwaitingNextWords_ = false;

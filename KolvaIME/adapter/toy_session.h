@@ -18,10 +18,10 @@ namespace kolva {
 
 class ToySession : public BridgeSession {
  public:
-  std::vector<std::string> calls;         // all but keys
-  std::vector<EngineKey> keys;            // as they came, releases included
-  std::deque<KeyOutput> nextKeyOutputs;   // for key presses, before the toy's own
-  std::optional<KeyOutput> refreshed;     // what `refreshCandidates` brings
+  std::vector<std::string> calls;        // all but keys
+  std::vector<EngineKey> keys;           // as they came, releases included
+  std::deque<KeyOutput> nextKeyOutputs;  // for key presses, before the toy's own
+  std::optional<KeyOutput> refreshed;    // what `refreshCandidates` brings
   VoiceStatus voice;
   ImeStatus ime;
   std::string typed;

@@ -51,8 +51,7 @@ void InputAdapter::voiceOtherKey() {
 void InputAdapter::updateVoiceTick() {
   if (!parts_.voiceKeys || !parts_.voiceKeys->needsTicks()) return stopVoiceTick();
   if (!voiceTick_) {
-    voiceTick_ =
-        parts_.voiceTimers(voiceTickInterval, whileAlive(&InputAdapter::voiceTickFired));
+    voiceTick_ = parts_.voiceTimers(voiceTickInterval, whileAlive(&InputAdapter::voiceTickFired));
   }
 }
 

@@ -44,9 +44,8 @@ void InputAdapter::expandedPanelAction(ExpandedPanelAction action) {
   const auto client = clientForWindowEvent();
   if (!client || !session_ || !isComposing_) return;
   const CandidateWindow& window = *parts_.window;
-  const KeyOutput output =
-      session_->expandedPanel(action, window.isVisible(), window.displayedCandidateCount(),
-                              window.supportsExpandedPanel());
+  const KeyOutput output = session_->expandedPanel(
+      action, window.isVisible(), window.displayedCandidateCount(), window.supportsExpandedPanel());
   if (output.status == EngineStatus::ok) {
     apply(output, *client, false, true);
   } else if (output.status == EngineStatus::invalidSession) {

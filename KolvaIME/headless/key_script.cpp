@@ -33,11 +33,11 @@ const KeyCodes keypadKeys = {
 };
 
 const KeyCodes namedKeys = {
-    {"space", 49}, {"enter", 36}, {"bs", 51},    {"esc", 53},   {"tab", 48},   {"del", 117},
+    {"space", 49}, {"enter", 36},  {"bs", 51},    {"esc", 53},   {"tab", 48},   {"del", 117},
     {"left", 123}, {"right", 124}, {"down", 125}, {"up", 126},   {"home", 115}, {"end", 119},
-    {"pgup", 116}, {"pgdn", 121}, {"f1", 122},   {"f2", 120},   {"f3", 99},    {"f4", 118},
-    {"f5", 96},    {"f6", 97},    {"f7", 98},    {"f8", 100},   {"f9", 101},   {"f10", 109},
-    {"f11", 103},  {"f12", 111},  {"help", 114}, {"eisu", 102}, {"kana", 104},
+    {"pgup", 116}, {"pgdn", 121},  {"f1", 122},   {"f2", 120},   {"f3", 99},    {"f4", 118},
+    {"f5", 96},    {"f6", 97},     {"f7", 98},    {"f8", 100},   {"f9", 101},   {"f10", 109},
+    {"f11", 103},  {"f12", 111},   {"help", 114}, {"eisu", 102}, {"kana", 104},
 };
 
 const KeyCodes modifierKeys = {
@@ -46,16 +46,11 @@ const KeyCodes modifierKeys = {
 };
 
 const std::map<std::string_view, MenuCommand> menuCommands = {
-    {"pinyin", MenuCommand::pinyin},
-    {"wubi", MenuCommand::wubi},
-    {"shuangpin", MenuCommand::shuangpin},
-    {"chinese", MenuCommand::chinese},
-    {"english", MenuCommand::english},
-    {"englishwords", MenuCommand::englishWords},
-    {"cpunct", MenuCommand::chinesePunct},
-    {"epunct", MenuCommand::englishPunct},
-    {"full", MenuCommand::fullShape},
-    {"half", MenuCommand::halfShape},
+    {"pinyin", MenuCommand::pinyin},       {"wubi", MenuCommand::wubi},
+    {"shuangpin", MenuCommand::shuangpin}, {"chinese", MenuCommand::chinese},
+    {"english", MenuCommand::english},     {"englishwords", MenuCommand::englishWords},
+    {"cpunct", MenuCommand::chinesePunct}, {"epunct", MenuCommand::englishPunct},
+    {"full", MenuCommand::fullShape},      {"half", MenuCommand::halfShape},
 };
 
 const std::map<std::string_view, ScriptStep> plainItems = {

@@ -163,8 +163,8 @@ void ScriptPlayer::waitForGlosses() {
 }
 
 void ScriptPlayer::waitForVoice() {
-  const bool ended = platform::main_queue().run_until(
-      [this] { return !adapter_->isVoiceActive(); }, voiceLimit);
+  const bool ended =
+      platform::main_queue().run_until([this] { return !adapter_->isVoiceActive(); }, voiceLimit);
   if (!voice_ || !ended) error = "voice input did not end";
 }
 
