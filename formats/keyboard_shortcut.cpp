@@ -1,9 +1,12 @@
 #include "formats/keyboard_shortcut.h"
 
 #include "formats/key_event.h"
+#include "platform/ascii.h"
 
 namespace mivora {
 namespace {
+
+using kolva::platform::ascii_lower;
 
 constexpr uint32_t kAllModifiers = kShiftModifier | kControlModifier | kAltModifier;
 constexpr uint32_t kSpace = 32;
@@ -33,17 +36,9 @@ std::string key_name(uint32_t key) {
   return character ? std::string{static_cast<char>(character & 0xFF)} : std::string{};
 }
 
-std::string upper(std::string_view text) {
-  std::string out(text);
-  for (char& c : out) {
-    if (c >= 'a' && c <= 'z') c -= 'a' - 'A';
-  }
-  return out;
-}
-
-uint32_t key_named(const std::string& upper_name) {
+uint32_t key_named(const std::string& lower_name) {
   for (uint32_t key = kSpace; key <= kLastPunctuation; ++key) {
-    if (upper(key_name(key)) == upper_name) return key;
+    if (ascii_lower(key_name(key)) == lower_name) return key;
   }
   return 0;
 }
@@ -72,10 +67,10 @@ std::string keyboard_shortcut_string(const KeyboardShortcut& shortcut) {
 bool parse_keyboard_shortcut(std::string_view text, KeyboardShortcut* out) {
   if (!out) return false;
   std::string parts;
-  for (const char c : upper(text)) {
+  for (const char c : ascii_lower(std::string(text))) {
     if (c != ' ' && (c < '\t' || c > '\r')) parts += c == '_' ? '+' : c;
   }
-  if (parts == upper(kDisabled)) {
+  if (parts == kDisabled) {
     *out = {};
     return true;
   }
@@ -89,7 +84,7 @@ bool parse_keyboard_shortcut(std::string_view text, KeyboardShortcut* out) {
     if (part.empty()) return false;
     uint32_t modifier = 0;
     for (const ModifierName& known : kModifierNames) {
-      if (part == upper(known.name)) modifier = known.bit;
+      if (part == ascii_lower<char>(known.name)) modifier = known.bit;
     }
     if (modifier) {
       if (shortcut.modifiers & modifier) return false;

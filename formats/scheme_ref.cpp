@@ -2,6 +2,7 @@
 
 #include "formats/skin_id.h"
 #include "platform/data_folders.h"
+#include "platform/directories.h"
 
 namespace mivora {
 
@@ -34,7 +35,7 @@ SchemeRoots default_shuangpin_roots() {
 std::string shuangpin_pack_folder(const SchemeRef& ref, const SchemeRoots& roots) {
   const std::string& root = ref.imported ? roots.user : roots.builtin;
   if (root.empty() || !valid_scheme_id(ref.id)) return {};
-  return root + (root.ends_with('/') ? "" : "/") + ref.id;
+  return kolva::platform::with_slash(root) + ref.id;
 }
 
 }  // namespace mivora

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <string>
 
+#include "platform/ascii.h"
+
 namespace mivora {
 namespace {
 
@@ -12,12 +14,10 @@ bool is_lower_or_digit(char c) { return (c >= 'a' && c <= 'z') || is_digit(c); }
 }  // namespace
 
 bool device_name(std::string_view text) {
-  std::string name(text.substr(0, text.find('.')));
-  for (char& c : name) {
-    if (c >= 'a' && c <= 'z') c -= 'a' - 'A';
-  }
-  if (name == "CON" || name == "PRN" || name == "AUX" || name == "NUL") return true;
-  return name.size() == 4 && (name.starts_with("COM") || name.starts_with("LPT")) &&
+  const std::string name =
+      kolva::platform::ascii_lower(std::string(text.substr(0, text.find('.'))));
+  if (name == "con" || name == "prn" || name == "aux" || name == "nul") return true;
+  return name.size() == 4 && (name.starts_with("com") || name.starts_with("lpt")) &&
          is_digit(name[3]);
 }
 
