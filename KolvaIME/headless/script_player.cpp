@@ -51,7 +51,7 @@ void waitForSettings(int before, double seconds) {
   }
 }
 
-ScriptPlayer::ScriptPlayer(InputAdapterParts parts, ScriptedVoice* voice) : voice_(voice) {
+ScriptPlayer::ScriptPlayer(InputAdapterParts parts, HeadlessVoice* voice) : voice_(voice) {
   parts.window = &window;
   parts.indicator = &indicator;
   parts.registry = &registry_;

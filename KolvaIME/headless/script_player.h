@@ -11,16 +11,10 @@
 #include "KolvaIME/adapter/active_adapter_registry.h"
 #include "KolvaIME/adapter/input_adapter.h"
 #include "KolvaIME/headless/doubles.h"
+#include "KolvaIME/headless/headless_voice.h"
 #include "KolvaIME/headless/key_script.h"
 
 namespace kolva {
-
-// Acts the speaker and the microphone for scripts with voice steps.
-class ScriptedVoice {
- public:
-  virtual ~ScriptedVoice() = default;
-  virtual bool perform(const std::string& step) = 0;  // false: it could not
-};
 
 // How often the engine has announced new settings. Who starts the engine counts.
 extern int settingsApplied;
@@ -31,7 +25,7 @@ void waitForSettings(int before, double seconds);
 class ScriptPlayer {
  public:
   // Window, indicator, registry and modifier state of the parts are the player's.
-  explicit ScriptPlayer(InputAdapterParts parts, ScriptedVoice* voice = nullptr);
+  explicit ScriptPlayer(InputAdapterParts parts, HeadlessVoice* voice = nullptr);
   ~ScriptPlayer();
   ScriptPlayer(const ScriptPlayer&) = delete;
   ScriptPlayer& operator=(const ScriptPlayer&) = delete;
@@ -53,6 +47,7 @@ class ScriptPlayer {
 
   InputAdapter& adapter() { return *adapter_; }
   const InputAdapter& adapter() const { return *adapter_; }
+  HeadlessVoice* voice() const { return voice_; }
 
  private:
   void operator()(const Step::Key& key);
@@ -74,7 +69,7 @@ class ScriptPlayer {
 
   ActiveAdapterRegistry registry_;
   ModifierFlags down_ = ModifierFlags::none;
-  ScriptedVoice* voice_;
+  HeadlessVoice* voice_;
   std::shared_ptr<InputAdapter> adapter_;
 };
 
