@@ -1,0 +1,61 @@
+// Compiles the text tables of resources/ into the files of the data folder:
+//
+//   make_resources pinyin TABLE STEM   the pinyin dictionary and its indexes
+//   make_resources wubi TABLE STEM     the wubi dictionary and its index
+//   make_resources manifest FOLDER     the list of the dictionary files, last
+
+#include <cstdio>
+#include <string>
+#include <vector>
+
+#include "platform/files.h"
+#include "resources/make/dict_writer.h"
+#include "resources/make/manifest_writer.h"
+
+namespace {
+
+using namespace kolva::resources;
+
+constexpr uint64_t kMaxTableSize = 256 << 20;
+
+bool make_dictionary(bool write(const std::string&, std::vector<DictWord>),
+                     const std::string& table, const std::string& stem, std::string* error) {
+  std::string text;
+  int problem = 0;
+  if (!kolva::platform::read_file(table, kMaxTableSize, &text, &problem)) {
+    *error = table + ": " + kolva::platform::error_text(problem);
+    return false;
+  }
+  std::vector<DictWord> words;
+  if (!read_word_table(text, &words, error)) {
+    *error = table + ": " + *error;
+    return false;
+  }
+  if (write(stem, std::move(words))) return true;
+  *error = "cannot write " + stem;
+  return false;
+}
+
+bool make(const std::vector<std::string>& arguments, std::string* error) {
+  const std::string what = arguments.empty() ? "" : arguments[0];
+  if (what == "pinyin" && arguments.size() == 3) {
+    return make_dictionary(write_pinyin_dict, arguments[1], arguments[2], error);
+  }
+  if (what == "wubi" && arguments.size() == 3) {
+    return make_dictionary(write_wubi_dict, arguments[1], arguments[2], error);
+  }
+  if (what == "manifest" && arguments.size() == 2) {
+    return write_dictionary_manifest(arguments[1], error);
+  }
+  *error = "usage: make_resources pinyin TABLE STEM | wubi TABLE STEM | manifest FOLDER";
+  return false;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  std::string error;
+  if (make({argv + 1, argv + argc}, &error)) return 0;
+  std::fprintf(stderr, "make_resources: %s\n", error.c_str());
+  return 1;
+}
