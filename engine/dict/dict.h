@@ -9,6 +9,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 #include <string>
@@ -144,8 +145,7 @@ class Dict : public UserStores {
     bool begins_with(std::span<const uint32_t> prefix) const;
   };
 
-  bool open_files(const std::string& dict_path);
-  bool open_aux_files(const std::string& id_index_path, const std::string& top_n_path);
+  bool open_files(const std::string& dict_path, const std::function<bool()>& open_index);
   bool load_id_index(const std::string& path);
   bool read_id_index();
   void build_id_index();

@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <future>
 
 #include "engine/dict/dict.h"
 #include "engine/dict/reading.h"
@@ -61,7 +62,6 @@ CandidateStoreView read_store(const MappedFile& file) {
   for (uint32_t i = 0; i < store.entry_count; ++i) {
     if (!store.entry_is_sound(i)) return {};
   }
-  store.fingerprint = candidate_store_fingerprint(store);
   return store;
 }
 
@@ -78,23 +78,29 @@ bool Dict::open(const std::string& dict_path, const std::string& user_path) {
 }
 
 bool Dict::open_dict(const std::string& dict_path) {
-  if (!open_files(dict_path)) return false;
-  std::string id_index = sibling(dict_path, ".dict.bin", ".dict.idx");
-  if (id_index.empty()) id_index = sibling(dict_path, ".dict.db", ".dict.idx");
-  if (id_index.empty() || !load_id_index(id_index)) build_id_index();
-
+  const bool opened = open_files(dict_path, [&] {
+    std::string id_index = sibling(dict_path, ".dict.bin", ".dict.idx");
+    if (id_index.empty()) id_index = sibling(dict_path, ".dict.db", ".dict.idx");
+    if (id_index.empty() || !load_id_index(id_index)) build_id_index();
+    return true;
+  });
+  if (!opened) return false;
   // A missing or stale short-code index only costs speed.
-  std::string top_n = sibling(dict_path, ".dict.bin", ".topn.bin");
+  const std::string top_n = sibling(dict_path, ".dict.bin", ".topn.bin");
   short_codes_.load(top_n.empty() ? dict_path + ".topn.bin" : top_n, store_);
   return true;
 }
 
 bool Dict::open_bundle(const std::string& dict_path, const std::string& user_path,
                        const std::string& id_index_path, const std::string& top_n_path) {
-  if (kind_ == UserDictKind::wubi || !open_files(dict_path)) return false;
-  if (id_index_path.empty()) build_id_index();
-  if ((!id_index_path.empty() && !load_id_index(id_index_path)) ||
-      (!top_n_path.empty() && !short_codes_.load(top_n_path, store_))) {
+  if (kind_ == UserDictKind::wubi) return false;
+  const bool opened = open_files(dict_path, [&] {
+    if (!id_index_path.empty()) return load_id_index(id_index_path);
+    build_id_index();
+    return true;
+  });
+  if (!opened) return false;
+  if (!top_n_path.empty() && !short_codes_.load(top_n_path, store_)) {
     unload_dict();
     return false;
   }
@@ -102,10 +108,9 @@ bool Dict::open_bundle(const std::string& dict_path, const std::string& user_pat
 }
 
 bool Dict::open_wubi_dict(const std::string& dict_path, const std::string& prefix_index_path) {
-  if (kind_ != UserDictKind::wubi || !open_files(dict_path)) return false;
-  if (wubi_prefixes_.load(prefix_index_path, store_.entry_count)) return true;
-  unload_dict();
-  return false;
+  return kind_ == UserDictKind::wubi && open_files(dict_path, [&] {
+           return wubi_prefixes_.load(prefix_index_path, store_.entry_count);
+         });
 }
 
 bool Dict::open_wubi_bundle(const std::string& dict_path, const std::string& user_path,
@@ -113,11 +118,18 @@ bool Dict::open_wubi_bundle(const std::string& dict_path, const std::string& use
   return open_wubi_dict(dict_path, prefix_index_path) && load_user_dict(user_path);
 }
 
-bool Dict::open_files(const std::string& dict_path) {
+// The fingerprint takes about as long as the index: they are made side by side.
+bool Dict::open_files(const std::string& dict_path, const std::function<bool()>& open_index) {
   unload_dict();
   if (file_.open(dict_path)) store_ = read_store(file_);
-  if (!is_open()) file_.close();
-  return is_open();
+  if (is_open()) {
+    std::future<uint64_t> fingerprint = std::async(candidate_store_fingerprint, store_);
+    const bool indexed = open_index();
+    store_.fingerprint = fingerprint.get();
+    if (indexed) return true;
+  }
+  unload_dict();
+  return false;
 }
 
 void Dict::unload_dict() {

@@ -27,8 +27,9 @@ bool read_word(std::string_view line, DictWord* word) {
   word->code = line.substr(first + 1, second - first - 1);
   const char* end = line.data() + line.size();
   const auto number = std::from_chars(line.data() + second + 1, end, word->weight);
-  return !word->text.empty() && !word->code.empty() && number.ec == std::errc() &&
-         number.ptr == end;
+  return !word->text.empty() && !word->code.empty() &&
+         word->code.find_first_not_of("abcdefghijklmnopqrstuvwxyz:") == std::string::npos &&
+         number.ec == std::errc() && number.ptr == end;
 }
 
 // Of repeated words the heaviest counts.

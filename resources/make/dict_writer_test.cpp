@@ -3,11 +3,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <random>
-
-#include "platform/files.h"
-#include "resources/make/double_array.h"
-
 namespace kolva::resources {
 namespace {
 
@@ -20,8 +15,8 @@ TEST(WordTable, NamesTheLineThatIsNoWord) {
   EXPECT_EQ(words[0].text, "你好");
   EXPECT_EQ(words[0].code, "ni:hao");
   EXPECT_EQ(words[1].weight, 7);
-  for (const char* bad : {"你好\tni:hao", "你好\tni:hao\t", "你好\t\t5", "\tni:hao\t5",
-                          "你好\tni:hao\t5x", "你好\tni:hao\t5000000000"}) {
+  for (const char* bad : {"你好\tni:hao", "你好\tni:hao\t", "你好\t\t5", "你好\tNI\t5",
+                          "\tni:hao\t5", "你好\tni:hao\t5x", "你好\tni:hao\t5000000000"}) {
     EXPECT_FALSE(read_word_table(std::string("好\thao\t7\n") + bad, &words, &error)) << bad;
     EXPECT_THAT(error, testing::StartsWith("line 2 ")) << bad;
   }

@@ -18,8 +18,10 @@ using platform::append_little;
 namespace {
 
 // Words are found by each of their keys, and by the beginnings of these up to
-// four letters: the same rule as for the words of imported lists.
+// four letters: the same rule as for the words of imported lists. But nobody mixes
+// syllables and initials for a rare word, and those keys would double the file.
 constexpr size_t kLongestPrefix = 4;
+constexpr int32_t kRareWeight = 100;
 constexpr size_t kPostingsPerKey = 64;
 constexpr uint32_t kHeaderSize = 64;
 
@@ -59,6 +61,11 @@ void add_word(const mivora::CandidateStoreView& store, uint32_t entry,
   const mivora::SpokenWord word =
       mivora::make_spoken_word(store.text(entry), store.reading(entry), store.weight(entry));
   std::vector<std::string> typed = mivora::word_keys(word);
+  if (word.weight < kRareWeight) {
+    std::erase_if(typed, [&word](const std::string& key) {
+      return key != word.letters && key.size() != word.syllables.size();
+    });
+  }
   for (std::string& prefix : mivora::key_prefixes(word, typed, kLongestPrefix)) {
     if (std::find(typed.begin(), typed.end(), prefix) == typed.end()) {
       typed.push_back(std::move(prefix));
