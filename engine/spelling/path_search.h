@@ -22,7 +22,9 @@ class PathSearch {
 
   // The graph must outlive the search; `deadline` may be null.
   PathSearch(const SyllableGraph& graph, const QueryDeadline* deadline, bool with_details)
-      : graph_(graph), deadline_(deadline), with_details_(with_details) {}
+      : graph_(graph), deadline_(deadline), with_details_(with_details) {
+    states_.reserve(4096);  // what an everyday sentence takes
+  }
 
   // Adds readings of the input up to `end`. False when time ran out.
   bool run(Edges edges, uint32_t end);

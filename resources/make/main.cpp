@@ -2,6 +2,7 @@
 //
 //   make_resources pinyin TABLE STEM   the pinyin dictionary and its indexes
 //   make_resources wubi TABLE STEM     the wubi dictionary and its index
+//   make_resources spellings FOLDER    what to type for each syllable, in every layout
 //   make_resources manifest FOLDER     the list of the dictionary files, last
 
 #include <cstdio>
@@ -11,6 +12,7 @@
 #include "platform/files.h"
 #include "resources/make/dict_writer.h"
 #include "resources/make/manifest_writer.h"
+#include "resources/make/spellings_writer.h"
 
 namespace {
 
@@ -44,10 +46,13 @@ bool make(const std::vector<std::string>& arguments, std::string* error) {
   if (what == "wubi" && arguments.size() == 3) {
     return make_dictionary(write_wubi_dict, arguments[1], arguments[2], error);
   }
+  if (what == "spellings" && arguments.size() == 2) return write_spellings(arguments[1], error);
   if (what == "manifest" && arguments.size() == 2) {
     return write_dictionary_manifest(arguments[1], error);
   }
-  *error = "usage: make_resources pinyin TABLE STEM | wubi TABLE STEM | manifest FOLDER";
+  *error =
+      "usage: make_resources pinyin TABLE STEM | wubi TABLE STEM | spellings FOLDER | "
+      "manifest FOLDER";
   return false;
 }
 
