@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 namespace mivora {
 namespace {
@@ -10,72 +11,82 @@ constexpr float kShortenedPenalty = 0.6931472f;   // ln 2
 constexpr float kUnfinishedPenalty = 2.9957323f;  // ln 20
 constexpr size_t kMaxLetters = 64;                // of a stored reading
 
-// The best way to have typed the syllables so far with letters up to a position.
-struct State {
-  bool reached = false;
-  float score = 0;
-  int32_t abbreviated = 0;
-  bool partial = false;
+// The best way to have typed the syllables so far with the letters before `at`.
+// Nothing is initialised: this runs for thousands of readings at every key.
+struct Way {
+  size_t at;
+  float score;
+  int32_t abbreviated;
+  bool partial;
 };
-using States = std::array<State, kMaxLetters + 1>;  // by typed position
 
-void reach(State* state, const State& way) {
-  if (!state->reached || way.score > state->score) *state = way;
-}
+class Ways {
+ public:
+  void clear() { count_ = 0; }
+  bool empty() const { return count_ == 0; }
+  const Way* begin() const { return ways_.data(); }
+  const Way* end() const { return ways_.data() + count_; }
+
+  void add(const Way& way) {
+    for (size_t i = 0; i < count_; ++i) {
+      if (ways_[i].at != way.at) continue;
+      if (way.score > ways_[i].score) ways_[i] = way;
+      return;
+    }
+    ways_[count_++] = way;
+  }
+
+ private:
+  std::array<Way, kMaxLetters + 1> ways_;  // one for each position
+  size_t count_ = 0;
+};
 
 }  // namespace
 
 TypedSpellingMatch match_typed_spelling(std::string_view typed, std::string_view syllables) {
   // Every typed letter stands for one of the reading.
   if (typed.empty() || typed.size() > std::min(kMaxLetters, syllables.size())) return {};
-  const auto syllable_count = std::count(syllables.begin(), syllables.end(), ':') + 1;
-  if (typed.size() < static_cast<size_t>(syllable_count)) return {};
-
-  States states;
-  states[0].reached = true;
-  size_t earliest = 0;  // no state before it is reached
+  Ways buffers[2];
+  Ways* ways = &buffers[0];
+  Ways* next = &buffers[1];
+  ways->add({0, 0, 0, false});
   for (bool first = true, last = false; !last; first = false) {
     const size_t colon = syllables.find(':');
     const std::string_view part = syllables.substr(0, colon);
     last = colon == std::string_view::npos;
     if (!last) syllables.remove_prefix(colon + 1);
-    const bool two_letters = part.size() >= 3 && (part.starts_with("zh") ||
-                                                  part.starts_with("ch") || part.starts_with("sh"));
-    const size_t initial = two_letters ? 2 : 1;
-
-    // Each way consumes a letter or more, so walking back never reads a new state.
-    size_t next_earliest = typed.size() + 1;
-    for (size_t at = typed.size() + 1; at-- > earliest;) {
-      const State from = states[at];
-      states[at].reached = false;
-      if (!from.reached) continue;
-      const std::string_view rest = typed.substr(at);
-      const auto go = [&](size_t letters, const State& way) {
-        reach(&states[at + letters], way);
-        next_earliest = std::min(next_earliest, at + letters);
-      };
-      if (!part.empty() && rest.starts_with(part)) go(part.size(), from);
-      State shortened = from;
-      shortened.score -= kShortenedPenalty;
-      ++shortened.abbreviated;
-      for (size_t letters = 1; letters <= initial && letters < part.size(); ++letters) {
-        if (rest.starts_with(part.substr(0, letters))) go(letters, shortened);
+    const size_t initial =
+        part.size() >= 3 && part[1] == 'h' && (part[0] == 'z' || part[0] == 'c' || part[0] == 's')
+            ? 2
+            : 1;
+    next->clear();
+    for (const Way& way : *ways) {
+      const std::string_view rest = typed.substr(way.at);
+      if (rest.empty() || part.empty() || rest[0] != part[0]) {
+        // The r of a final "er" stands for all of it: "huar".
+        if (last && !first && part == "er" && rest.starts_with('r')) {
+          next->add({way.at + 1, way.score, way.abbreviated, false});
+        }
+        continue;
       }
-      if (!last) continue;
-      if (!first && part == "er" && rest.starts_with('r')) go(1, from);
-      if (rest.size() < part.size() && rest.size() > initial && part.starts_with(rest)) {
-        State unfinished = from;
-        unfinished.score -= kUnfinishedPenalty;
-        unfinished.partial = true;
-        go(rest.size(), unfinished);
+      if (rest.starts_with(part)) {
+        next->add({way.at + part.size(), way.score, way.abbreviated, false});
+      }
+      for (size_t letters = 1; letters <= initial && letters < part.size(); ++letters) {
+        if (!rest.starts_with(part.substr(0, letters))) break;
+        next->add({way.at + letters, way.score - kShortenedPenalty, way.abbreviated + 1, false});
+      }
+      if (last && rest.size() > initial && rest.size() < part.size() && part.starts_with(rest)) {
+        next->add({typed.size(), way.score - kUnfinishedPenalty, way.abbreviated, true});
       }
     }
-    if (next_earliest > typed.size()) return {};
-    earliest = next_earliest;
+    if (next->empty()) return {};
+    std::swap(ways, next);
   }
-  const State& end = states[typed.size()];
-  if (!end.reached) return {};
-  return {true, end.score, end.abbreviated, end.partial};
+  for (const Way& way : *ways) {
+    if (way.at == typed.size()) return {true, way.score, way.abbreviated, way.partial};
+  }
+  return {};
 }
 
 }  // namespace mivora
