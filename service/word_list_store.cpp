@@ -1,0 +1,309 @@
+#include "service/word_list_store.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <memory>
+#include <nlohmann/json.hpp>
+#include <unordered_set>
+#include <utility>
+
+#include "engine/dict/dict.h"
+#include "engine/wordlists/extension_words.h"
+#include "engine/wordlists/my_words.h"
+#include "engine/wordlists/word_list_source.h"
+#include "platform/data_folders.h"
+#include "platform/files.h"
+#include "platform/fnv1a.h"
+#include "platform/system_facts.h"
+
+namespace mivora {
+namespace word_lists {
+namespace {
+
+using nlohmann::json;
+
+constexpr uint64_t kMaxIndexBytes = 64 * 1024 * 1024;
+constexpr std::string_view kListEnding = ".tsv";
+constexpr size_t kMaxIdLength = 48;
+
+constexpr std::pair<const char*, std::string WordListInfo::*> kTexts[] = {
+    {"id", &WordListInfo::id},
+    {"name", &WordListInfo::name},
+    {"file_name", &WordListInfo::file_name},
+    {"format", &WordListInfo::format},
+    {"language", &WordListInfo::language},
+    {"imported_at", &WordListInfo::imported_at},
+    {"source_hash", &WordListInfo::source_hash},
+};
+constexpr std::pair<const char*, uint64_t WordListInfo::*> kCounts[] = {
+    {"read", &WordListInfo::read},         {"added", &WordListInfo::added},
+    {"existing", &WordListInfo::existing}, {"invalid", &WordListInfo::invalid},
+    {"pinyin", &WordListInfo::pinyin},     {"wubi", &WordListInfo::wubi},
+    {"guessed", &WordListInfo::guessed},
+};
+
+std::string folder() { return user_data_path("wordlists"); }
+
+std::string time_text(int64_t seconds) {
+  const std::tm time = kolva::platform::local_time(seconds);
+  char text[64];
+  std::snprintf(text, sizeof text, "%04d-%02d-%02d %02d:%02d", time.tm_year + 1900, time.tm_mon + 1,
+                time.tm_mday, time.tm_hour, time.tm_min);
+  return text;
+}
+
+int64_t now_seconds() { return static_cast<int64_t>(kolva::platform::unix_time_ns() / 1000000000); }
+
+bool ends_with_ignoring_case(std::string_view text, std::string_view lower_ending) {
+  return text.size() >= lower_ending.size() &&
+         std::equal(lower_ending.begin(), lower_ending.end(), text.end() - lower_ending.size(),
+                    [](char a, char b) { return a == (b >= 'A' && b <= 'Z' ? b | 0x20 : b); });
+}
+
+// Empty for text that is not UTF-8.
+std::string dump(const json& value, int indent) {
+  try {
+    return value.dump(indent);
+  } catch (const json::exception&) {
+    return {};
+  }
+}
+
+bool parse_index(const std::string& text, Index* index) {
+  const json root = json::parse(text, nullptr, false);
+  if (!root.is_object() || !root.contains("lists")) return false;
+  for (const json& item : root["lists"]) {
+    WordListInfo info;
+    if (!parse_info(item, &info) || !is_valid_id(info.id)) return false;
+    index->push_back(std::move(info));
+  }
+  return true;
+}
+
+Index index_from_files() {
+  Index index;
+  std::vector<kolva::platform::DirectoryEntry> files;
+  kolva::platform::list_directory(folder(), &files);
+  for (const auto& file : files) {
+    if (!file.name.ends_with(kListEnding)) continue;
+    WordListInfo info;
+    info.id = file.name.substr(0, file.name.size() - kListEnding.size());
+    ResolvedWordList list;
+    if (!is_valid_id(info.id) || !load_word_list(list_path(info.id), &list)) continue;
+    fill_counts(list, &info);
+    info.read = info.added;
+    info.name = list.name.empty() ? info.id : list.name;
+    kolva::platform::FileInfo facts;
+    if (kolva::platform::get_file_info(list_path(info.id), &facts)) {
+      info.imported_at = time_text(facts.mtime_ns / 1000000000);
+    }
+    index.push_back(std::move(info));
+  }
+  std::sort(index.begin(), index.end(),
+            [](const WordListInfo& a, const WordListInfo& b) { return a.id < b.id; });
+  return index;
+}
+
+}  // namespace
+
+std::mutex& store_mutex() {
+  static std::mutex mutex;
+  return mutex;
+}
+
+std::string index_path() { return folder() + "/index.json"; }
+
+std::string list_path(const std::string& id) {
+  return folder() + "/" + id + std::string(kListEnding);
+}
+
+bool ensure_directory() { return kolva::platform::create_directory(folder()); }
+
+bool load_index(Index* index) {
+  index->clear();
+  std::string text;
+  int error = 0;
+  const bool read = kolva::platform::read_file(index_path(), kMaxIndexBytes, &text, &error);
+  if (read && parse_index(text, index)) return true;
+  index->clear();
+  const bool missing = error == ENOENT || error == ENOTDIR;
+  // An index that cannot be read just now is no reason to replace it.
+  if (!read && !missing && error != EFBIG) return false;
+  if (!missing) kolva::platform::atomic_replace(index_path(), index_path() + ".damaged");
+  Index rebuilt = index_from_files();
+  if (missing && rebuilt.empty()) return true;
+  if (!save_index(rebuilt)) return false;
+  *index = std::move(rebuilt);
+  return true;
+}
+
+bool save_index(const Index& index) {
+  json lists = json::array();
+  for (const WordListInfo& info : index) lists.push_back(info_json(info));
+  const std::string text = dump({{"format", 1}, {"lists", std::move(lists)}}, 1);
+  return !text.empty() && ensure_directory() &&
+         kolva::platform::write_file_atomically(index_path(), text);
+}
+
+void apply_locked(Dict* pinyin, Dict* wubi) {
+  Index index;
+  load_index(&index);
+  ExtensionWords words;
+  std::unordered_set<std::string> switched_on;
+  std::vector<std::string> hidden;
+  for (const WordListInfo& info : index) {
+    ResolvedWordList list;
+    if (!load_word_list(list_path(info.id), &list)) continue;
+    if (info.enabled) collect_extension_words(list, &words);
+    for (WordListEntry& word : list.words) {
+      if (info.enabled) {
+        switched_on.insert(std::move(word.text));
+      } else {
+        hidden.push_back(std::move(word.text));
+      }
+    }
+  }
+  deduplicate_extension_words(&words);
+  // A text that stands only in lists that are switched off is hidden everywhere.
+  std::erase_if(hidden, [&](const std::string& text) { return switched_on.contains(text); });
+  std::sort(hidden.begin(), hidden.end());
+  hidden.erase(std::unique(hidden.begin(), hidden.end()), hidden.end());
+  if (pinyin != nullptr) pinyin->set_extension(std::move(words.pinyin_words), hidden);
+  if (wubi != nullptr) wubi->set_extension(std::move(words.wubi_words), std::move(hidden));
+}
+
+json info_json(const WordListInfo& info) {
+  json object = {{"enabled", info.enabled}};
+  for (const auto& [name, member] : kTexts) object[name] = info.*member;
+  for (const auto& [name, member] : kCounts) object[name] = info.*member;
+  return object;
+}
+
+bool parse_info(const json& object, WordListInfo* info) {
+  *info = {};
+  info->language = "zh";
+  if (!object.is_object() || !object.contains("id")) return false;
+  for (const auto& [name, member] : kTexts) {
+    const auto value = object.find(name);
+    if (value == object.end()) continue;
+    if (!value->is_string()) return false;
+    info->*member = value->get<std::string>();
+  }
+  for (const auto& [name, member] : kCounts) {
+    const auto value = object.find(name);
+    if (value == object.end()) continue;
+    if (!value->is_number_unsigned()) return false;
+    info->*member = value->get<uint64_t>();
+  }
+  const auto enabled = object.find("enabled");
+  if (enabled == object.end()) return true;
+  if (!enabled->is_boolean()) return false;
+  info->enabled = enabled->get<bool>();
+  return true;
+}
+
+bool is_valid_id(std::string_view id) {
+  return !id.empty() && id.size() <= kMaxIdLength && std::all_of(id.begin(), id.end(), [](char c) {
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-';
+  });
+}
+
+std::string new_id(const Index& index) {
+  const std::tm time = kolva::platform::local_time(now_seconds());
+  char start[64];
+  std::snprintf(start, sizeof start, "wl%04d%02d%02d%02d%02d%02d-", time.tm_year + 1900,
+                time.tm_mon + 1, time.tm_mday, time.tm_hour, time.tm_min, time.tm_sec);
+  for (unsigned counter = 0;; ++counter) {
+    std::string id = start + std::to_string(counter);
+    const auto taken = [&](const WordListInfo& info) { return info.id == id; };
+    if (std::none_of(index.begin(), index.end(), taken)) return id;
+  }
+}
+
+size_t count_language(const Index& index, std::string_view language) {
+  return static_cast<size_t>(
+      std::count_if(index.begin(), index.end(), [&](const WordListInfo& info) {
+        return info.language == language && !is_my_word_list_id(info.id);
+      }));
+}
+
+void fill_counts(const ResolvedWordList& list, WordListInfo* info) {
+  info->language = list.language == WordListLanguage::en ? "en" : "zh";
+  info->read = list.read;
+  info->added = list.added;
+  info->existing = list.existing;
+  info->invalid = list.invalid;
+  info->pinyin = list.pinyin;
+  info->wubi = list.wubi;
+  info->guessed = list.guessed;
+}
+
+std::string file_name_of(std::string_view path) {
+  return std::string(path.substr(path.find_last_of("/\\") + 1));
+}
+
+std::string stem_of(std::string_view file_name) {
+  for (const std::string_view ending :
+       {".dict.yaml", ".yaml", ".yml", ".scel", ".txt", ".csv", ".tsv"}) {
+    if (file_name.size() > ending.size() && ends_with_ignoring_case(file_name, ending)) {
+      return std::string(file_name.substr(0, file_name.size() - ending.size()));
+    }
+  }
+  return std::string(file_name);
+}
+
+std::string first_characters(std::string_view text, size_t count) {
+  size_t end = 0;
+  for (; end < text.size(); ++end) {
+    if ((static_cast<unsigned char>(text[end]) & 0xC0) != 0x80 && count-- == 0) break;
+  }
+  return std::string(text.substr(0, end));
+}
+
+std::string file_checksum(const std::string& path) {
+  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(kolva::platform::open_file(path, "rb"),
+                                                             std::fclose);
+  if (!file) return {};
+  std::vector<char> block(65536);
+  uint64_t hash = kolva::platform::kFnv1aBasis;
+  uint64_t size = 0;
+  while (const size_t count = std::fread(block.data(), 1, block.size(), file.get())) {
+    hash = kolva::platform::fnv1a64({block.data(), count}, hash);
+    size += count;
+    if (size > kMaxWordListFileBytes) return {};
+  }
+  if (std::ferror(file.get())) return {};
+  char text[64];
+  std::snprintf(text, sizeof text, "%016llx-%llu", static_cast<unsigned long long>(hash),
+                static_cast<unsigned long long>(size));
+  return text;
+}
+
+std::string local_time_text() { return time_text(now_seconds()); }
+
+}  // namespace word_lists
+
+void apply_word_lists(Dict* pinyin, Dict* wubi) {
+  const std::lock_guard lock(word_lists::store_mutex());
+  word_lists::apply_locked(pinyin, wubi);
+}
+
+std::string snapshot_word_lists() {
+  const std::lock_guard lock(word_lists::store_mutex());
+  word_lists::Index index;
+  word_lists::load_index(&index);
+  nlohmann::json lists = nlohmann::json::array();
+  for (const WordListInfo& info : index) {
+    std::string contents;
+    if (!kolva::platform::read_file(word_lists::list_path(info.id), UINT64_MAX, &contents))
+      continue;
+    nlohmann::json list = word_lists::info_json(info);
+    list["contents"] = std::move(contents);
+    lists.push_back(std::move(list));
+  }
+  if (lists.empty()) return {};
+  return word_lists::dump({{"format", 1}, {"lists", std::move(lists)}}, -1);
+}
+
+}  // namespace mivora

@@ -1,0 +1,86 @@
+#pragma once
+
+// The folder of word lists: those that the user imported and the user's own two,
+// one file each, with an index that names them. From here the words of all lists
+// that are switched on go to the dictionaries.
+//
+// Nothing is kept in memory: every call reads "index.json" and writes it back
+// whole. A lost or damaged index is built anew from the list files.
+//
+// `apply_word_lists` and `snapshot_word_lists` lock the store themselves. For
+// everything else that touches its files the caller holds `store_mutex()`; who
+// also changes the user's dictionaries takes the user-data mutex first.
+
+#include <cstdint>
+#include <mutex>
+#include <nlohmann/json_fwd.hpp>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/wordlists/word_list.h"
+
+namespace mivora {
+
+class Dict;
+
+// Either dictionary may be null.
+void apply_word_lists(Dict* pinyin, Dict* wubi);
+
+// All lists with their files as one JSON text for a backup; empty when there are none.
+std::string snapshot_word_lists();
+
+struct WordListInfo {
+  std::string id;           // 1 to 48 letters, digits and "-"; also names the file
+  std::string name;         // empty for the user's own lists
+  std::string file_name;    // of the imported file
+  std::string format;       // "scel", "rime", "pinyin_text", "english_text", "manual" or ""
+  std::string language;     // "zh" or "en"
+  std::string imported_at;  // local time, "2025-01-01 12:00"
+  bool enabled = true;
+  uint64_t read = 0;  // words, as counted in ResolvedWordList
+  uint64_t added = 0;
+  uint64_t existing = 0;
+  uint64_t invalid = 0;
+  uint64_t pinyin = 0;
+  uint64_t wubi = 0;
+  uint64_t guessed = 0;
+  std::string source_hash;  // `file_checksum` of the imported file
+};
+
+namespace word_lists {
+
+using Index = std::vector<WordListInfo>;  // the order is that of the lists on screen
+
+inline constexpr size_t kMaxNameCharacters = 48;
+inline constexpr size_t kMaxFileNameCharacters = 64;
+
+std::mutex& store_mutex();
+
+// False, without records, when the index can neither be read nor built anew.
+bool load_index(Index* index);
+bool save_index(const Index& index);
+void apply_locked(Dict* pinyin, Dict* wubi);
+
+std::string index_path();
+std::string list_path(const std::string& id);
+bool ensure_directory();
+
+nlohmann::json info_json(const WordListInfo& info);
+// False for a missing id or a member of the wrong type.
+bool parse_info(const nlohmann::json& json, WordListInfo* info);
+bool is_valid_id(std::string_view id);
+std::string new_id(const Index& index);
+// The user's own lists do not count.
+size_t count_language(const Index& index, std::string_view language);
+void fill_counts(const ResolvedWordList& list, WordListInfo* info);
+
+// These touch no file of the store.
+std::string file_name_of(std::string_view path);
+std::string stem_of(std::string_view file_name);
+std::string first_characters(std::string_view text, size_t count);
+std::string file_checksum(const std::string& path);  // empty: unreadable or over 64 MiB
+std::string local_time_text();
+
+}  // namespace word_lists
+}  // namespace mivora

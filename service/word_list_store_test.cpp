@@ -1,0 +1,152 @@
+#include "service/word_list_store.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <nlohmann/json.hpp>
+
+#include "engine/dict/dict.h"
+#include "platform/data_folders.h"
+#include "platform/files.h"
+#include "platform/test_folder.h"
+
+namespace mivora::word_lists {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+std::vector<std::string> ids(const Index& index) {
+  std::vector<std::string> ids;
+  for (const WordListInfo& info : index) ids.push_back(info.id);
+  return ids;
+}
+
+class WordListStore : public testing::Test {
+ protected:
+  void SetUp() override { set_user_data_dir(folder.path()); }
+  void TearDown() override { set_user_data_dir(""); }
+
+  void write_list(const std::string& id, std::vector<WordListEntry> words) {
+    ResolvedWordList list;
+    list.name = "name of " + id;
+    list.words = std::move(words);
+    ASSERT_TRUE(ensure_directory());
+    ASSERT_TRUE(write_word_list(list_path(id), list));
+  }
+  void write_index(const std::string& text) {
+    ASSERT_TRUE(ensure_directory());
+    ASSERT_TRUE(kolva::platform::write_file_atomically(index_path(), text));
+  }
+
+  kolva::platform::TestFolder folder;
+  Index index;
+};
+
+TEST_F(WordListStore, TheIndexReadsBackInItsOrder) {
+  EXPECT_TRUE(load_index(&index));
+  EXPECT_FALSE(kolva::platform::file_exists(index_path()));
+  index.resize(2);
+  index[0].id = "wl2";
+  index[0].enabled = false;
+  index[0].wubi = 7;
+  index[1].id = "wl1";
+  index[1].name = "词";
+  ASSERT_TRUE(save_index(index));
+  std::string text;
+  ASSERT_TRUE(kolva::platform::read_file(index_path(), UINT64_MAX, &text));
+  EXPECT_THAT(text,
+              testing::StartsWith("{\n \"format\": 1,\n \"lists\": [\n  {\n   \"added\": 0,"));
+  Index back;
+  ASSERT_TRUE(load_index(&back));
+  EXPECT_THAT(ids(back), ElementsAre("wl2", "wl1"));
+  EXPECT_FALSE(back[0].enabled);
+  EXPECT_EQ(back[0].wubi, 7u);
+  EXPECT_EQ(back[1].name, "词");
+  index[0].name = "\xFF";
+  EXPECT_FALSE(save_index(index));
+}
+
+TEST_F(WordListStore, ALostOrDamagedIndexIsBuiltFromTheLists) {
+  write_list("b", {{"你好", "ni:hao", "", 1000}});
+  write_list("a", {});
+  write_list("my-zh", {});
+  kolva::platform::write_file_atomically(list_path("not a list"), "");
+  kolva::platform::write_file_atomically(list_path(""), "");
+  for (const char* damaged :
+       {"", "{}", "{\"lists\":[{\"id\":\"a/b\"}]}",
+        "{\"lists\":[{\"id\":\"a\",\"enabled\":\"x\"}]}",
+        "{\"lists\":[{\"id\":\"a\",\"read\":-1}]}", "{\"lists\":[{}]}", "{\"lists\":[]} x"}) {
+    write_index(damaged);
+    ASSERT_TRUE(load_index(&index)) << damaged;
+    EXPECT_THAT(ids(index), ElementsAre("a", "b", "my-zh")) << damaged;
+    std::string aside;
+    EXPECT_TRUE(kolva::platform::read_file(index_path() + ".damaged", UINT64_MAX, &aside));
+    EXPECT_EQ(aside, damaged);
+  }
+  std::filesystem::remove(index_path());
+  ASSERT_TRUE(load_index(&index));
+  EXPECT_TRUE(kolva::platform::file_exists(index_path()));
+  EXPECT_EQ(index[1].name, "name of b");
+  EXPECT_EQ(index[1].added, 1u);
+  EXPECT_EQ(index[1].pinyin, 1u);
+  EXPECT_EQ(index[1].imported_at.size(), 16u);
+}
+
+TEST_F(WordListStore, WordsReachTheDictionariesWhileTheirListIsOn) {
+  ASSERT_TRUE(Dict::create_test_dict(folder / "x.dict.bin", {{"ni", "你", 9}, {"hao", "好", 9}}));
+  Dict pinyin(UserDictKind::pinyin);
+  Dict wubi(UserDictKind::wubi);
+  ASSERT_TRUE(pinyin.open_dict(folder / "x.dict.bin"));
+  write_list("on", {{"你好", "ni:hao", "wqvb", 1000}});
+  write_list("off", {{"你好", "ni:hao", "", 1000}, {"好", "hao", "", 100}});
+  write_index("{\"lists\":[{\"id\":\"on\"},{\"id\":\"off\",\"enabled\":false},{\"id\":\"gone\"}]}");
+  apply_word_lists(&pinyin, &wubi);
+  ASSERT_TRUE(pinyin.extension() && wubi.extension());
+  EXPECT_TRUE(pinyin.extension()->contains("你好", "ni:hao"));
+  EXPECT_TRUE(wubi.extension()->contains("你好", "wqvb"));
+  EXPECT_FALSE(pinyin.extension()->switched_off("你好"));
+  EXPECT_TRUE(pinyin.extension()->switched_off("好"));
+  EXPECT_TRUE(wubi.extension()->switched_off("好"));
+  write_index("{\"lists\":[]}");
+  apply_word_lists(&pinyin, nullptr);
+  EXPECT_FALSE(pinyin.extension());
+}
+
+TEST_F(WordListStore, ABackupCarriesTheFiles) {
+  EXPECT_EQ(snapshot_word_lists(), "");
+  write_index("{\"lists\":[{\"id\":\"gone\"}]}");
+  EXPECT_EQ(snapshot_word_lists(), "");
+  write_list("a", {{"你好", "ni:hao", "", 1000}});
+  write_index("{\"lists\":[{\"id\":\"gone\"},{\"id\":\"a\",\"name\":\"x\"}]}");
+  const auto backup = nlohmann::json::parse(snapshot_word_lists());
+  ASSERT_EQ(backup["lists"].size(), 1u);
+  EXPECT_EQ(backup["lists"][0]["name"], "x");
+  ResolvedWordList list;
+  EXPECT_TRUE(parse_word_list_contents(backup["lists"][0]["contents"].get<std::string>(), &list));
+  EXPECT_EQ(list.added, 1u);
+}
+
+TEST_F(WordListStore, NamesAndNumbers) {
+  index.resize(3);
+  index[0].id = "my-zh";
+  index[1].id = new_id({});
+  for (WordListInfo& info : index) info.language = "zh";
+  EXPECT_TRUE(is_valid_id(index[1].id));
+  EXPECT_NE(new_id(index), index[1].id);
+  EXPECT_EQ(count_language(index, "zh"), 2u);
+  EXPECT_EQ(file_name_of("/a\\b/c.txt"), "c.txt");
+  EXPECT_EQ(file_name_of("C:\\c.txt"), "c.txt");
+  EXPECT_EQ(stem_of("Words.DICT.YAML"), "Words");
+  EXPECT_EQ(stem_of(".txt"), ".txt");
+  EXPECT_EQ(first_characters("中文abc", 3), "中文a");
+  EXPECT_EQ(first_characters("中", 3), "中");
+  kolva::platform::write_file_atomically(folder / "empty", "");
+  EXPECT_EQ(file_checksum(folder / "empty"), "cbf29ce484222325-0");
+  EXPECT_EQ(file_checksum(folder / "none"), "");
+  std::filesystem::resize_file(folder / "empty", 64 * 1024 * 1024 + 1);
+  EXPECT_EQ(file_checksum(folder / "empty"), "");
+}
+
+}  // namespace
+}  // namespace mivora::word_lists
