@@ -1,6 +1,25 @@
-#include <cstdio>
+// The input method's program: as an input method, or in one of its diagnostic
+// modes.
 
-int main() {
-  std::fputs("KolvaIME: typing is not built yet\n", stderr);
+#include <cstdio>
+#include <vector>
+
+#include "KolvaIME/app/command_line.h"
+#include "KolvaIME/app/product_identity.h"
+#include "platform/main_queue.h"
+
+int main(int argc, char** argv) {
+  using namespace kolva;
+  platform::main_queue();  // belongs to the thread that first asks for it
+  const CommandLine line = CommandLine::parse({argv + (argc > 0 ? 1 : 0), argv + argc});
+  const LoadedIdentity identity = ProductIdentity::load();
+
+  if (line.mode == RunMode::application) {
+    if (const auto* error = std::get_if<IdentityError>(&identity)) {
+      std::fprintf(stderr, "kolva: %s\n", error->description().c_str());
+      return 1;
+    }
+  }
+  std::fputs("kolva: this mode is not built yet\n", stderr);
   return 1;
 }

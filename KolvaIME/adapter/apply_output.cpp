@@ -108,9 +108,9 @@ void InputAdapter::noteStatus(const ImeStatus& status, TextClient& client) {
   if (rect) parts_.indicator->show(text, *rect, client.windowLevel());
 }
 
-void InputAdapter::setLastImeStatus(std::optional<ImeStatus> status) {
-  const bool isNews = status && status != lastImeStatus_;
-  lastImeStatus_ = std::move(status);
+void InputAdapter::setLastImeStatus(const ImeStatus& status) {
+  const bool isNews = lastImeStatus_ != status;
+  lastImeStatus_ = status;
   if (isNews && imeStatusDidChange) imeStatusDidChange();
 }
 

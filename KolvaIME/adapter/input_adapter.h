@@ -152,7 +152,7 @@ class InputAdapter : public std::enable_shared_from_this<InputAdapter> {
   void shiftCaret(const KeyOutput& output, TextClient& client);
   void showMarkedText(const MarkedText& marked, TextClient& client);
   void noteStatus(const ImeStatus& status, TextClient& client);
-  void setLastImeStatus(std::optional<ImeStatus> status);
+  void setLastImeStatus(const ImeStatus& status);
 
   // caret_text.cpp
   CaretText caretText(uint32_t virtualKey, EngineModifiers modifiers,

@@ -7,15 +7,16 @@
 namespace kolva {
 
 struct RunLoopVoiceTimer::State {
-  std::chrono::milliseconds interval;
+  std::chrono::milliseconds interval{};
   std::function<void()> action;
   bool cancelled = false;
 };
 
 RunLoopVoiceTimer::RunLoopVoiceTimer(double interval, std::function<void()> action)
-    : state_(std::make_shared<State>(
-          std::chrono::round<std::chrono::milliseconds>(std::chrono::duration<double>(interval)),
-          std::move(action))) {
+    : state_(std::make_shared<State>()) {
+  state_->interval =
+      std::chrono::round<std::chrono::milliseconds>(std::chrono::duration<double>(interval));
+  state_->action = std::move(action);
   schedule(state_);
 }
 

@@ -93,7 +93,7 @@ void describeWindow(const CandidateWindowContent& content, const CandidateStyle&
   if (full.expandedPanelOpens(style)) r["panel"] = panelText(*full.expanded);
 }
 
-json describe(const ScriptPlayer::GlossWait& wait) {
+json describe(const GlossWait& wait) {
   if (!wait.before) {
     return {{"candidates", json::array()},
             {"glosses", json::array()},

@@ -22,6 +22,12 @@ extern int settingsApplied;
 // time is up.
 void waitForSettings(int before, double seconds);
 
+// A script's wait for translations, and what stood in the window before it.
+struct GlossWait {
+  std::optional<CandidateWindowContent> before;
+  int milliseconds = 0;
+};
+
 class ScriptPlayer {
  public:
   // Window, indicator, registry and modifier state of the parts are the player's.
@@ -38,11 +44,6 @@ class ScriptPlayer {
   std::vector<std::string> passed;   // the keys that went on to the application
   std::optional<std::string> error;  // of the last step that went wrong
 
-  // What stood in the window when the script began to wait for translations.
-  struct GlossWait {
-    std::optional<CandidateWindowContent> before;
-    int milliseconds = 0;
-  };
   std::optional<GlossWait> glossWait;
 
   InputAdapter& adapter() { return *adapter_; }

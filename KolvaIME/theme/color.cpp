@@ -7,13 +7,6 @@
 namespace kolva {
 namespace {
 
-// One channel after the other through the same rule.
-template <class Rule>
-RGBColor channelwise(RGBColor a, RGBColor b, Rule rule) {
-  return {static_cast<uint8_t>(rule(a.red, b.red)), static_cast<uint8_t>(rule(a.green, b.green)),
-          static_cast<uint8_t>(rule(a.blue, b.blue))};
-}
-
 double linear(int channel) {
   const double c = channel / 255.0;
   return c <= 0.04045 ? c / 12.92 : std::pow((c + 0.055) / 1.055, 2.4);

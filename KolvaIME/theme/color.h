@@ -29,6 +29,13 @@ struct RGBColor {
   bool operator==(const RGBColor&) const = default;
 };
 
+// Red, green and blue, each by the same rule. Opaque.
+template <class Rule>
+RGBColor channelwise(RGBColor a, RGBColor b, Rule rule) {
+  return {static_cast<uint8_t>(rule(a.red, b.red)), static_cast<uint8_t>(rule(a.green, b.green)),
+          static_cast<uint8_t>(rule(a.blue, b.blue))};
+}
+
 namespace ColorMath {
 
 struct Channels {

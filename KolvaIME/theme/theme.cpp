@@ -9,12 +9,6 @@ namespace {
 constexpr const char* lightScheme = "moon_light";
 constexpr const char* darkScheme = "moon_dark";
 
-template <class Rule>
-RGBColor channelwise(RGBColor a, RGBColor b, Rule rule) {
-  return {static_cast<uint8_t>(rule(a.red, b.red)), static_cast<uint8_t>(rule(a.green, b.green)),
-          static_cast<uint8_t>(rule(a.blue, b.blue))};
-}
-
 void setFonts(const CandidateStyle& style, Theme* theme) {
   theme->fontSize = style.fontSize;
   theme->preeditFontSize = style.preeditFontSize();
