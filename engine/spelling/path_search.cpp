@@ -78,7 +78,7 @@ uint32_t PathSearch::position_of(uint32_t state) const {
   return state == kRoot ? 0 : graph_.edges()[states_[state].edge].end;
 }
 
-void PathSearch::push_next(uint32_t parent, uint32_t start, uint32_t choice) {
+bool PathSearch::open_next(uint32_t parent, uint32_t start, uint32_t choice, Open* opened) {
   const State before = parent == kRoot ? State{kRoot, 0, 0, 0, 0, 0, 0, 0} : states_[parent];
   const Position& position = positions_[start];
   for (; choice < position.choice_count; ++choice) {
@@ -87,13 +87,25 @@ void PathSearch::push_next(uint32_t parent, uint32_t start, uint32_t choice) {
     // Lone letters and unfinished syllables do not mix.
     if ((flags & kHasLetter) && (flags & kHasUnfinished)) continue;
     const SyllableEdge& edge = graph_.edges()[next.edge];
-    open_.push_back({before.total + next.total, static_cast<uint32_t>(states_.size())});
-    std::push_heap(open_.begin(), open_.end());
+    *opened = {before.total + next.total, static_cast<uint32_t>(states_.size())};
     states_.push_back({parent, choice, next.edge, before.depth + 1,
                        before.total + edge.weight + edge.frequency, before.score + edge.weight,
                        before.hash * 0x01000193 ^ hash_of(edge.syllable), flags});
-    return;
+    return true;
   }
+  return false;
+}
+
+void PathSearch::push(const Open& next) {
+  open_.push_back(next);
+  std::push_heap(open_.begin(), open_.end());
+}
+
+PathSearch::Open PathSearch::pop() {
+  std::pop_heap(open_.begin(), open_.end());
+  const Open best = open_.back();
+  open_.pop_back();
+  return best;
 }
 
 bool PathSearch::out_of_time() {
@@ -108,25 +120,33 @@ bool PathSearch::run(Edges edges, uint32_t end) {
   open_.clear();
   if (out_of_time()) return false;
   open_position(edges, end, 0);
-  push_next(kRoot, 0, 0);
-  size_t expansions = 1;
-  while (!open_.empty()) {
+  Open current, next;
+  bool following = open_next(kRoot, 0, 0, &current);
+  for (size_t expansions = 1; following || !open_.empty();) {
     if (out_of_time()) return false;
-    std::pop_heap(open_.begin(), open_.end());
-    const uint32_t state = open_.back().state;
-    open_.pop_back();
-    const uint32_t parent = states_[state].parent;
-    push_next(parent, position_of(parent), states_[state].choice + 1);
+    if (!following) current = pop();
+    const uint32_t parent = states_[current.state].parent;
+    if (open_next(parent, position_of(parent), states_[current.state].choice + 1, &next)) {
+      push(next);
+    }
 
-    const uint32_t position = position_of(state);
+    following = false;
+    const uint32_t position = position_of(current.state);
     if (position == end) {
-      found_.push_back(state);
+      found_.push_back(current.state);
       if (found_.size() >= kMaxPaths) return true;
       continue;
     }
     if (++expansions > kMaxExpansions) return true;
     open_position(edges, end, position);
-    push_next(state, position, 0);
+    if (!open_next(current.state, position, 0, &next)) continue;
+    // Mostly the best way on is the best of all, and needs no place in the heap.
+    following = open_.empty() || next.bound >= open_.front().bound;
+    if (following) {
+      current = next;
+    } else {
+      push(next);
+    }
   }
   return true;
 }

@@ -69,7 +69,10 @@ class PathSearch {
   static bool allowed(Edges edges, const SyllableEdge& edge);
   bool bound_positions(Edges edges, uint32_t end);
   void open_position(Edges edges, uint32_t end, uint32_t position);
-  void push_next(uint32_t parent, uint32_t position, uint32_t choice);
+  // The state behind the first choice from `choice` on that may follow `parent`.
+  bool open_next(uint32_t parent, uint32_t position, uint32_t choice, Open* next);
+  void push(const Open& next);
+  Open pop();
   uint32_t position_of(uint32_t state) const;
   bool out_of_time();
   bool same_syllables(uint32_t a, uint32_t b) const;

@@ -5,6 +5,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "engine/schemes/shuangpin_pack.h"
 #include "engine/spelling/pinyin_schemes.h"
 
@@ -81,6 +83,29 @@ TEST_F(ShuangpinLayouts, EveryOneTypesEverySyllable) {
     const auto result = set->segment(scheme.sample_keys, nullptr, {.with_details = true});
     ASSERT_THAT(result.paths, Not(IsEmpty()));
     EXPECT_THAT(result.paths[0].syllables, ElementsAre("ni", "hao")) << scheme.id;
+  }
+}
+
+// A pack that a user brings along may hold anything.
+TEST_F(ShuangpinLayouts, DamagedPacksAreReportedOrLoad) {
+  std::string good, error;
+  ASSERT_TRUE(read_scheme_json(roots_.builtin + "/microsoft_shuangpin", &good, &error));
+  std::mt19937 random(5);
+  for (int round = 0; round < 500; ++round) {
+    std::string text = good;
+    for (int i = 0; i < 1 + round % 3; ++i) {
+      text[random() % text.size()] = "abz;\"[]{},:0\xFF"[random() % 13];
+    }
+    SchemeManifest manifest;
+    SchemeReport report;
+    ShuangpinCompiled compiled;
+    if (parse_scheme_manifest(text, {SchemeOrigin::imported}, &manifest, &report) &&
+        compile_shuangpin(manifest.shuangpin, syllabary_, {SchemeOrigin::imported}, &compiled,
+                          &report)) {
+      EXPECT_TRUE(SpellingsIndex().load_from_bytes(compiled.spellings));
+    } else {
+      EXPECT_GT(report.error_count, 0u);
+    }
   }
 }
 
