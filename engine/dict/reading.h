@@ -6,6 +6,8 @@
 #include <string>
 #include <string_view>
 
+#include "engine/spelling/syllabifier.h"
+
 namespace mivora {
 
 // Empty pieces are passed over.
@@ -24,12 +26,7 @@ inline std::string letters_of(std::string_view reading) {
   return letters;
 }
 
-// A single letter that is no syllable: the T of T恤 (t:xu), or a shortened syllable.
-inline bool is_letter_unit(std::string_view syllable) {
-  return syllable.size() == 1 && syllable[0] >= 'a' && syllable[0] <= 'z' && syllable != "a" &&
-         syllable != "e" && syllable != "o";
-}
-
+// Whether a syllable is a mere letter: the T of T恤 (t:xu), or a shortened syllable.
 inline bool has_letter_unit(std::string_view reading) {
   bool found = false;
   for_each_syllable(reading, [&found](std::string_view s) { found = found || is_letter_unit(s); });

@@ -1,0 +1,35 @@
+#pragma once
+
+// Can these typed letters spell this reading? Built once for the letters, then
+// asked for many candidates. Never changes, so it may be shared.
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "engine/spelling/pinyin_resource_set.h"
+#include "engine/spelling/syllabifier.h"
+
+namespace mivora {
+
+struct TypedReadingOptions {
+  bool fuzzy = false;
+  uint16_t fuzzy_groups = 0;   // allowed when `fuzzy` is on
+  bool complete_tail = false;  // the letters may be only the beginning of the reading
+};
+
+class TypedReadingMatcher {
+ public:
+  // The resource set must outlive the matcher.
+  TypedReadingMatcher(const PinyinResourceSet& resources, std::string typed,
+                      const TypedReadingOptions& options);
+
+  bool matches(std::string_view reading) const;  // "ni:hao"
+
+ private:
+  std::string typed_;
+  bool complete_tail_;
+  SyllableGraph graph_;
+};
+
+}  // namespace mivora
