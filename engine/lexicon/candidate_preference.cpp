@@ -67,10 +67,9 @@ std::string CandidatePreference::serialize_entries(const std::vector<Entry>& ent
   std::string text;
   for (const Entry& entry : entries) {
     if (entry.deleted || faded(entry, now)) continue;
-    text += entry.text + '\t' + entry.code + '\t' + entry.candidate_code + '\t' +
-            std::to_string(entry.count) + '\t' + std::to_string(entry.clock) + '\t' +
-            entry.syllables + '\t' + format_real(entry.score, 4) + '\t' +
-            std::to_string(entry.candidate_score);
+    append_fields(&text, {entry.text, entry.code, entry.candidate_code, std::to_string(entry.count),
+                          std::to_string(entry.clock), entry.syllables, format_real(entry.score, 4),
+                          std::to_string(entry.candidate_score)});
     text += entry.sentence ? "\ts\n" : "\n";
   }
   return text;

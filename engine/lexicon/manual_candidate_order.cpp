@@ -81,8 +81,9 @@ std::string ManualCandidateOrder::serialize(const Orders& orders) {
   for (const auto& [input_code, entries] : orders) {
     int position = 0;
     for (const ManualCandidateOrderEntry& entry : entries) {
-      text += input_code + '\t' + entry.text + '\t' + entry.code + '\t' + entry.syllables + '\t' +
-              std::to_string(++position) + '\n';
+      append_fields(
+          &text, {input_code, entry.text, entry.code, entry.syllables, std::to_string(++position)});
+      text += '\n';
     }
   }
   return text;

@@ -35,6 +35,15 @@ std::vector<std::string_view> split_tabs(std::string_view line) {
   return fields;
 }
 
+void append_fields(std::string* out, std::initializer_list<std::string_view> fields) {
+  bool first = true;
+  for (const std::string_view field : fields) {
+    if (!first) *out += '\t';
+    *out += field;
+    first = false;
+  }
+}
+
 std::string_view trim_line_end(std::string_view field) {
   return field.substr(0, field.find_last_not_of(" \r\n") + 1);
 }

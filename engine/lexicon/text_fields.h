@@ -5,6 +5,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <initializer_list>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -16,6 +17,10 @@ std::string_view take_line(std::string_view* text);
 
 // Split at every TAB, empty fields kept.
 std::vector<std::string_view> split_tabs(std::string_view line);
+
+// Appends the fields with TABs between them. Whole stores are written while
+// commits wait, so no text is put together on the way.
+void append_fields(std::string* out, std::initializer_list<std::string_view> fields);
 
 std::string_view trim_line_end(std::string_view field);  // spaces, CRs and LFs
 

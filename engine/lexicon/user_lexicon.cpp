@@ -134,8 +134,8 @@ std::string UserLexicon::serialize_entries(const std::vector<Entry>& entries) {
   std::string text;
   for (const Entry& entry : entries) {
     if (entry.deleted) continue;
-    text += entry.text + '\t' + entry.code + '\t' + std::to_string(entry.frequency);
-    if (!entry.syllables.empty()) text += '\t' + entry.syllables;
+    append_fields(&text, {entry.text, entry.code, std::to_string(entry.frequency)});
+    if (!entry.syllables.empty()) (text += '\t') += entry.syllables;
     text += '\n';
   }
   return text;
