@@ -11,8 +11,9 @@
 //  20   4  where the entries begin
 //  24   4  where the pool begins
 // An entry: reading offset, text offset (both in the pool), reading length, text
-// length, weight (signed); 4 bytes each. Entries stand in the order of their
-// readings' bytes. A reading is "ni:hao", or a wubi code. Nothing is aligned.
+// length, weight (signed); 4 bytes each. Nothing is aligned. A reading is "ni:hao",
+// or a wubi code. Entries stand in the order of their readings' bytes, and those of
+// one reading by falling weight.
 
 #include <cstdint>
 #include <string_view>

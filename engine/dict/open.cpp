@@ -233,7 +233,12 @@ void Dict::build_id_index() {
 
 bool Dict::create_test_dict(const std::string& path,
                             std::vector<std::tuple<std::string, std::string, int32_t>> words) {
-  std::sort(words.begin(), words.end());
+  // The heaviest word of a reading first: a lookup that stops at its limit has the best.
+  std::sort(words.begin(), words.end(), [](const auto& a, const auto& b) {
+    const auto& [reading_a, text_a, weight_a] = a;
+    const auto& [reading_b, text_b, weight_b] = b;
+    return std::tie(reading_a, weight_b, text_a) < std::tie(reading_b, weight_a, text_b);
+  });
   std::string entries;
   std::string pool;
   const auto add_to_pool = [&](const std::string& piece) {

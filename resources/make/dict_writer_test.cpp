@@ -3,6 +3,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
+#include "platform/files.h"
+#include "platform/test_folder.h"
+
 namespace kolva::resources {
 namespace {
 
@@ -19,6 +24,23 @@ TEST(WordTable, NamesTheLineThatIsNoWord) {
                           "\tni:hao\t5", "你好\tni:hao\t5x", "你好\tni:hao\t5000000000"}) {
     EXPECT_FALSE(read_word_table(std::string("好\thao\t7\n") + bad, &words, &error)) << bad;
     EXPECT_THAT(error, testing::StartsWith("line 2 ")) << bad;
+  }
+}
+
+TEST(DictWriter, GivesTheSameBytesForTheSameWords) {
+  std::vector<DictWord> words = {{"你好", "ni:hao", 90}, {"拟好", "ni:hao", 90},
+                                 {"你", "ni", 200},      {"你好", "ni:hao", 10},
+                                 {"内河", "nei:he", 90}, {"T恤", "t:xu", 5}};
+  const platform::TestFolder folder;
+  ASSERT_TRUE(write_pinyin_dict(folder / "a", words));
+  std::reverse(words.begin(), words.end());
+  ASSERT_TRUE(write_pinyin_dict(folder / "b", words));
+  for (const char* ending : {".dict.bin", ".dict.idx", ".topn.bin"}) {
+    std::string a;
+    std::string b;
+    ASSERT_TRUE(platform::read_file(folder / "a" + ending, 1 << 20, &a));
+    ASSERT_TRUE(platform::read_file(folder / "b" + ending, 1 << 20, &b));
+    EXPECT_EQ(a, b) << ending;
   }
 }
 

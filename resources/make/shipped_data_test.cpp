@@ -1,0 +1,41 @@
+// The files of the data folder as the build makes them.
+
+#include <gmock/gmock.h>
+
+#include "engine/dict/dict.h"
+#include "engine/dict/reading.h"
+
+namespace mivora {
+namespace {
+
+const std::string kData = KOLVA_TEST_DATA "/";
+
+std::vector<std::string> first_words(const Dict& dict, const std::string& reading, int count) {
+  std::vector<std::string> syllables;
+  for_each_syllable(reading, [&](std::string_view syllable) { syllables.emplace_back(syllable); });
+  std::vector<std::string> texts;
+  for (const Candidate& word : dict.lookup_by_syllables(syllables, count))
+    texts.push_back(word.text);
+  return texts;
+}
+
+TEST(ShippedData, EverydayWordsComeFirst) {
+  Dict dict(UserDictKind::pinyin);
+  ASSERT_TRUE(dict.open_dict(kData + "pinyin.dict.bin"));
+  EXPECT_TRUE(dict.short_codes().loaded());
+  EXPECT_GE(dict.candidate_store().entry_count, 250'000u);
+  const std::pair<const char*, const char*> cases[] = {
+      {"ni:hao", "你好"},   {"zhong:guo", "中国"}, {"shi:jie", "世界"},  {"xie:xie", "谢谢"},
+      {"jin:tian", "今天"}, {"wo:men", "我们"},    {"shen:me", "什么"},  {"peng:you", "朋友"},
+      {"dian:nao", "电脑"}, {"shou:ji", "手机"},   {"gong:zuo", "工作"}, {"xi:huan", "喜欢"},
+  };
+  for (const auto& [reading, text] : cases) {
+    EXPECT_THAT(first_words(dict, reading, 1), testing::ElementsAre(text)) << reading;
+    EXPECT_EQ(dict.short_codes().lookup(letters_of(reading), 1).at(0).text, text);
+  }
+  EXPECT_THAT(first_words(dict, "shi", 10),
+              testing::IsSupersetOf({"是", "事", "十", "时", "使", "市"}));
+}
+
+}  // namespace
+}  // namespace mivora
