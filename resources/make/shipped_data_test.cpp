@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "engine/dict/dict.h"
+#include "engine/dict/dictionary_manifest.h"
 #include "engine/dict/reading.h"
 
 namespace mivora {
@@ -35,6 +36,27 @@ TEST(ShippedData, EverydayWordsComeFirst) {
   }
   EXPECT_THAT(first_words(dict, "shi", 10),
               testing::IsSupersetOf({"是", "事", "十", "时", "使", "市"}));
+}
+
+TEST(ShippedData, MatchesItsManifest) {
+  DictionaryManifest manifest;
+  std::string error;
+  ASSERT_TRUE(load_dictionary_manifest(kData + "dictionary_manifest.json", &manifest, &error))
+      << error;
+  std::vector<std::string> roles;
+  for (const DictionaryManifestFile& file : manifest.files) roles.push_back(file.role);
+  EXPECT_THAT(roles, testing::IsSupersetOf({"pinyin_dict", "pinyin_idx", "pinyin_topn", "wubi_dict",
+                                            "wubi_prefix_index", "pinyin_spellings",
+                                            "pinyin_spellings_xiaohe_shuangpin"}));
+  EXPECT_TRUE(validate_dictionary_manifest_files(manifest, roles, &error)) << error;
+}
+
+TEST(ShippedData, WubiTypesByCode) {
+  Dict dict(UserDictKind::wubi);
+  ASSERT_TRUE(dict.open_wubi_dict(kData + "wubi86.dict.bin", kData + "wubi86.prefix.bin"));
+  const std::pair<const char*, const char*> cases[] = {
+      {"khlg", "中国"}, {"wqvb", "你好"}, {"g", "一"}};
+  for (const auto& [code, text] : cases) EXPECT_EQ(dict.lookup(code, 1).at(0).text, text) << code;
 }
 
 }  // namespace
