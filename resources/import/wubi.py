@@ -26,7 +26,7 @@ def character_codes():
     codes = collections.defaultdict(list)
     for text, code in table.execute("SELECT phrase, tabkeys FROM phrases ORDER BY tabkeys"):
         if len(text) == 1 and shapes.is_unified(text):
-            codes[text].append(code)
+            codes[text].append(code.lower())  # one stands there as TRUE
     return codes
 
 
