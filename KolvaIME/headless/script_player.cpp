@@ -153,7 +153,7 @@ void ScriptPlayer::operator()(Step::Simple step) {
 }
 
 void ScriptPlayer::waitForGlosses() {
-  glossWait.emplace();
+  glossWait = GlossWait{};
   if (window.visible) glossWait->before = window.content;
   const uint64_t start = platform::monotonic_ms();
   const bool complete =
