@@ -5,15 +5,6 @@
 #include "engine/schemes/fuzzy_aliases.h"
 
 namespace mivora {
-namespace {
-
-// The longer ones first, so that "zhang" begins with zh.
-constexpr std::string_view kStandardInitials[] = {"zh", "ch", "sh", "b", "p", "m", "f", "d",
-                                                  "t",  "n",  "l",  "g", "k", "h", "j", "q",
-                                                  "x",  "r",  "z",  "c", "s", "y", "w"};
-
-}  // namespace
-
 bool has_standard_initial(std::string_view spelling) {
   return std::any_of(std::begin(kStandardInitials), std::end(kStandardInitials),
                      [&](std::string_view initial) { return spelling.starts_with(initial); });

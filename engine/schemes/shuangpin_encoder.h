@@ -15,6 +15,11 @@
 
 namespace mivora {
 
+// Of pinyin, the longer ones first, so that "zhang" begins with zh.
+inline constexpr std::array<std::string_view, 23> kStandardInitials = {
+    "zh", "ch", "sh", "b", "p", "m", "f", "d", "t", "n", "l", "g",
+    "k",  "h",  "j",  "q", "x", "r", "z", "c", "s", "y", "w"};
+
 // An initial, its final, and the final typed in its place: ("j", "u", "v").
 using FinalAlias = std::array<std::string, 3>;
 
@@ -53,7 +58,6 @@ class Encoder {
   bool default_aliases_ = false;
 };
 
-// Whether a spelling begins with any initial of pinyin, zh, ch and sh included.
 bool has_standard_initial(std::string_view spelling);
 
 }  // namespace mivora

@@ -1,9 +1,12 @@
 // The "shuangpin" object of a scheme.json: a layout's keys.
 
 #include <algorithm>
+#include <array>
 #include <nlohmann/json.hpp>
+#include <span>
 
 #include "engine/schemes/manifest_reader.h"
+#include "engine/schemes/shuangpin_encoder.h"
 #include "formats/visible_text.h"
 
 namespace mivora {
@@ -11,18 +14,13 @@ namespace {
 
 constexpr char kSection[] = "/shuangpin";
 
-constexpr std::string_view kInitials[] = {"b",  "p", "m", "f", "d", "t", "n",  "l",
-                                          "g",  "k", "h", "j", "q", "x", "zh", "ch",
-                                          "sh", "r", "z", "c", "s", "y", "w"};
-
-constexpr std::string_view kFinals[] = {
+constexpr std::array<std::string_view, 42> kFinals = {
     "a",   "ai", "an", "ang", "ao",   "e",   "ei", "en",  "eng", "er", "i",  "ia",  "ian", "iang",
     "iao", "ie", "in", "ing", "iong", "iu",  "o",  "ong", "ou",  "u",  "ua", "uai", "uan", "uang",
     "ue",  "ui", "un", "uo",  "v",    "van", "ve", "vn",  "ng",  "m",  "n",  "hm",  "hng", "ê"};
 
-template <size_t N>
-bool is_in(const std::string_view (&names)[N], std::string_view name) {
-  return std::find(std::begin(names), std::end(names), name) != std::end(names);
+bool is_in(std::span<const std::string_view> names, std::string_view name) {
+  return std::find(names.begin(), names.end(), name) != names.end();
 }
 
 bool is_key(char c) { return c == ';' || (c >= 'a' && c <= 'z'); }
@@ -196,7 +194,7 @@ void ManifestReader::read_initials(const Json& section) {
   for (const auto& [initial, value] : initials->items()) {
     const std::string path = child(child(kSection, "initials"), initial);
     char key = 0;
-    if (!is_in(kInitials, initial)) {
+    if (!is_in(kStandardInitials, initial)) {
       field_error(path, "not an initial");
     } else if (key_char(value, path, &key)) {
       if (key == ';') {
@@ -298,7 +296,7 @@ void ManifestReader::read_final_aliases(const Json& section) {
   spec.has_final_aliases = true;
   for (const auto& [initial, finals] : initials->items()) {
     const std::string path = child(child(kSection, "final_aliases_by_initial"), initial);
-    if (!is_in(kInitials, initial) || !finals.is_object()) {
+    if (!is_in(kStandardInitials, initial) || !finals.is_object()) {
       field_error(path, "an initial with an object of finals");
       continue;
     }

@@ -49,12 +49,14 @@ std::vector<FuzzyReading> FuzzyPinyin::spell(std::string_view typed,
   std::vector<std::map<size_t, Way>> ways(syllables.size() + 1);
   ways[0][0] = {};
   for (size_t k = 0; k < syllables.size(); ++k) {
-    for (const auto& [position, way] : ways[k]) {
+    for (const auto& entry : ways[k]) {
+      const size_t position = entry.first;
+      const double before = entry.second.total;
       resources_->index().visit_prefixes(
           typed.substr(position), true, rules_, [&](const SpellingsIndex::View& match) {
             if (match.syllable != syllables[k] || match.kind > kFuzzySpelling) return;
             const double units = spelling_units(match.kind, match.fuzzy_groups);
-            const double total = way.total + units;
+            const double total = before + units;
             const auto [place, added] = ways[k + 1].try_emplace(position + match.end);
             if (!added && place->second.total <= total) return;
             const uint16_t groups = match.kind == kExactSpelling ? 0 : match.fuzzy_groups;

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "engine/schemes/fuzzy_aliases.h"
+#include "engine/schemes/shuangpin_encoder.h"
 #include "engine/schemes/shuangpin_pack.h"
 #include "engine/spelling/pinyin_schemes.h"
 #include "engine/spelling/pinyin_segmentor.h"
@@ -22,9 +23,6 @@ constexpr float kSecondChoice = -0.6931472f;  // -ln 2
 
 // Rare, and so missing from the list that splits codes.
 constexpr const char* kRareSyllables[] = {"den", "dia", "kei", "tei", "yo"};
-
-constexpr const char* kInitials[] = {"b", "p", "m",  "f",  "d",  "t", "n", "l", "g", "k", "h", "j",
-                                     "q", "x", "zh", "ch", "sh", "r", "z", "c", "s", "y", "w"};
 
 // Syllables that are letters themselves need no second record.
 constexpr std::string_view kLetters = "bcdfghijklmnpqrstuvwxyz";
@@ -93,11 +91,12 @@ std::vector<SpellingRecord> pinyin_spellings() {
     records.push_back({spelling.first, spelling.second, mivora::kFuzzySpelling, groups,
                        kSecondChoice * static_cast<float>(std::popcount(groups))});
   }
-  for (const std::string initial : kInitials) {
+  for (const std::string_view initial : mivora::kStandardInitials) {
     for (size_t i = 0; i < exact_count; ++i) {
       const std::string syllable = records[i].text;
       if (records[i].spelling != syllable || !syllable.starts_with(initial)) continue;
-      records.push_back({initial, syllable, mivora::kPartialSpelling, 0, kSecondChoice});
+      records.push_back(
+          {std::string(initial), syllable, mivora::kPartialSpelling, 0, kSecondChoice});
     }
   }
   for (const char letter : kLetters) {
