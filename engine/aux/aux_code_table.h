@@ -144,6 +144,11 @@ class AuxCodeTable {
   std::string pool;
   std::array<SchemeCodes, kSchemes> scheme_codes;
   std::array<Source, 5> sources;  // by AuxCodeSource
+
+ private:
+  // Until `visit` answers false.
+  template <typename Visit>
+  void for_each_code(char32_t character, AuxScheme scheme, Visit visit) const;
 };
 
 // Moves the builder's codes into the table.
