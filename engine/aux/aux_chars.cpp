@@ -23,8 +23,8 @@ constexpr std::pair<char32_t, char32_t> kCjkCompatibilityFold[] = {
 enum Reason { line_too_long, not_one_character, bad_code_point, not_chinese, no_code, bad_code };
 
 constexpr std::array kReasonNames = {
-    "line longer than 1 KB", "not one character", "U+FFFD, private use or control character",
-    "not a Chinese character", "no code", "a code with keys outside the alphabet",
+    "line longer than 1 KB",   "not one character", "U+FFFD, private use or control character",
+    "not a Chinese character", "no code",           "a code with keys outside the alphabet",
 };
 
 constexpr size_t kExamplesPerReason = 3;

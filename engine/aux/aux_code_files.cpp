@@ -191,7 +191,8 @@ void SchemeLoader::take_from_combined_data() {
     }
   }
   table_->version = combined->version;
-  for (const size_t source : {static_cast<size_t>(AuxCodeSource::base), static_cast<size_t>(scheme)}) {
+  for (const size_t source :
+       {static_cast<size_t>(AuxCodeSource::base), static_cast<size_t>(scheme)}) {
     table_->sources[source] = combined->sources[source];
   }
   pack_codes(table_.get(), &builder);
@@ -296,7 +297,8 @@ std::string find_aux_data_file(const std::string& folder, int32_t* version) {
   int32_t newest = 0;
   for (const auto& entry : entries) {
     int32_t found = 0;
-    if (!entry.info.is_directory && parse_aux_data_file_name(entry.name, &found) && found > newest) {
+    if (!entry.info.is_directory && parse_aux_data_file_name(entry.name, &found) &&
+        found > newest) {
       newest = found;
       best = entry.name;
     }
@@ -335,7 +337,8 @@ std::shared_ptr<const AuxCodeTable> AuxCodeTable::load(const std::string& user_f
     };
     for (const Supplement& file : {
              Supplement{kUserFile, &files.user_text, &files.user_present},
-             Supplement{"aux_user.components.tsv", &files.components_text, &files.components_present},
+             Supplement{"aux_user.components.tsv", &files.components_text,
+                        &files.components_present},
              Supplement{"aux_user.wubi.tsv", &files.wubi_text, &files.wubi_present},
              Supplement{"aux_user.strokes.tsv", &files.strokes_text, &files.strokes_present},
          }) {

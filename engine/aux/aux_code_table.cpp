@@ -202,9 +202,9 @@ std::shared_ptr<const AuxCodeTable> AuxCodeTable::parse(const AuxCodeFiles& file
   }
   read_supplement(files.user_text, AuxScheme::user, &builder,
                   source(AuxCodeSource::user, files.user_present, files.user_text));
-  read_supplement(
-      files.components_text, AuxScheme::components, &builder,
-      source(AuxCodeSource::components_supplement, files.components_present, files.components_text));
+  read_supplement(files.components_text, AuxScheme::components, &builder,
+                  source(AuxCodeSource::components_supplement, files.components_present,
+                         files.components_text));
   read_supplement(files.wubi_text, AuxScheme::wubi, &builder,
                   source(AuxCodeSource::wubi_supplement, files.wubi_present, files.wubi_text));
   read_supplement(
@@ -215,7 +215,8 @@ std::shared_ptr<const AuxCodeTable> AuxCodeTable::parse(const AuxCodeFiles& file
 }
 
 bool AuxCodeTable::ready(AuxScheme asked) const {
-  if (index_of(asked) >= kSchemes || scheme_codes[index_of(asked)].code_points.empty()) return false;
+  if (index_of(asked) >= kSchemes || scheme_codes[index_of(asked)].code_points.empty())
+    return false;
   if (!name.empty()) return error.empty() && asked == scheme;
   return asked == AuxScheme::user ||
          sources[static_cast<size_t>(AuxCodeSource::base)].accepted_lines > 0;
@@ -236,7 +237,8 @@ template <typename Visit>
 void AuxCodeTable::for_each_code(char32_t character, AuxScheme asked, Visit visit) const {
   if (index_of(asked) >= kSchemes) return;
   const SchemeCodes& codes = scheme_codes[index_of(asked)];
-  const auto found = std::lower_bound(codes.code_points.begin(), codes.code_points.end(), character);
+  const auto found =
+      std::lower_bound(codes.code_points.begin(), codes.code_points.end(), character);
   if (found == codes.code_points.end() || *found != character) return;
   const size_t i = found - codes.code_points.begin();
   for (uint32_t entry = codes.starts[i]; entry < codes.starts[i + 1]; ++entry) {
