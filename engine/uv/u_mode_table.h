@@ -13,7 +13,6 @@
 #include <memory>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -58,16 +57,19 @@ class UModeTable {
   const std::vector<Entry>& entries() const { return entries_; }
 
  private:
-  struct Splitter;
-
   bool part_matches(size_t part, const Token& token) const;
+  std::vector<std::vector<Token>> split_into_tokens(std::string_view code) const;
 
   std::string text_;
   std::vector<Entry> entries_;
-  std::unordered_map<size_t, std::vector<std::vector<size_t>>> decompositions_;
-  std::unordered_map<size_t, std::vector<std::pair<size_t, size_t>>> by_first_part_;
-  std::vector<size_t> part_chars_;
-  std::vector<std::string_view> part_codes_;
+
+  // Ways to take characters apart, as positions in `entries_`: by character, and
+  // as (character, number of the way) by their first part.
+  std::vector<std::vector<std::vector<uint32_t>>> decompositions_;
+  std::vector<std::vector<std::pair<uint32_t, uint32_t>>> by_first_part_;
+
+  std::vector<uint32_t> part_chars_;          // all that are a part of something, ascending
+  std::vector<std::string_view> part_codes_;  // their codes, sorted
 };
 
 // The candidates for the letters behind "u".

@@ -1,0 +1,287 @@
+#include "engine/uv/u_mode_table.h"
+
+#include <algorithm>
+#include <charconv>
+#include <map>
+#include <mutex>
+#include <tuple>
+#include <unordered_map>
+
+#include "engine/aux/text_rows.h"
+#include "platform/data_folders.h"
+#include "platform/user_files.h"
+
+namespace mivora {
+namespace {
+
+constexpr uint64_t kFileLimit = 64 << 20;
+constexpr size_t kColumns = 6;
+constexpr size_t kMostTokens = 5;
+constexpr size_t kMostTokenLists = 64;
+
+struct SharedTable {
+  std::mutex mutex;
+  std::once_flag once;
+  std::shared_ptr<const UModeTable> table;
+};
+
+SharedTable& shared_table() {
+  static SharedTable shared;
+  return shared;
+}
+
+bool is_stroke(char c) { return std::string_view("hspnz").find(c) != std::string_view::npos; }
+
+// Whether a piece of a comma-separated list satisfies `accept`; lists are
+// searched too often to be cut into vectors.
+template <typename Accept>
+bool any_piece(std::string_view list, Accept accept) {
+  while (true) {
+    const size_t comma = list.find(',');
+    if (accept(list.substr(0, comma))) return true;
+    if (comma == list.npos) return false;
+    list.remove_prefix(comma + 1);
+  }
+}
+
+int32_t parse_weight(std::string_view text) {
+  text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
+  if (text.starts_with('+')) text.remove_prefix(1);
+  int32_t weight = 0;
+  std::from_chars(text.data(), text.data() + text.size(), weight);
+  return weight;
+}
+
+// Keeps the first `count` of the items in their order.
+template <typename Item>
+void keep_first(std::vector<Item>* items, size_t count) {
+  count = std::min(count, items->size());
+  std::partial_sort(items->begin(), items->begin() + static_cast<ptrdiff_t>(count), items->end());
+  items->resize(count);
+}
+
+// Cuts typed letters into codes of parts and runs of strokes, longer pieces first
+// and codes before strokes.
+class Splitter {
+ public:
+  using Token = UModeTable::Token;
+
+  Splitter(std::string_view code, const std::vector<std::string_view>& part_codes)
+      : code_(code), part_codes_(part_codes), dead_((code.size() + 1) * (kMostTokens + 1)) {}
+
+  std::vector<std::vector<Token>> split() {
+    go_on(0);
+    return std::move(lists_);
+  }
+
+ private:
+  void go_on(size_t pos) {
+    while (pos < code_.size() && code_[pos] == '\'') ++pos;
+    if (pos == code_.size()) {
+      if (!tokens_.empty()) lists_.push_back(tokens_);
+      return;
+    }
+    // Nothing was found from here with as many tokens taken, so nothing will be.
+    const size_t state = pos * (kMostTokens + 1) + tokens_.size();
+    if (tokens_.size() == kMostTokens || dead_[state]) return;
+    const size_t lists_before = lists_.size();
+
+    const std::string_view rest = code_.substr(pos, code_.find('\'', pos) - pos);
+    for (size_t length = rest.size(); length > 0; --length) {
+      if (is_code(rest.substr(0, length), pos + length)) take(pos, length, false);
+    }
+    const auto run = std::find_if_not(rest.begin(), rest.end(), is_stroke) - rest.begin();
+    for (size_t length = static_cast<size_t>(run); length > 0; --length) take(pos, length, true);
+    dead_[state] = lists_.size() == lists_before;
+  }
+
+  void take(size_t pos, size_t length, bool strokes) {
+    if (lists_.size() == kMostTokenLists) return;
+    const size_t end = pos + length;
+    tokens_.push_back({code_.substr(pos, length), strokes, end == code_.size()});
+    go_on(end);
+    tokens_.pop_back();
+  }
+
+  // The last piece may be the beginning of a code.
+  bool is_code(std::string_view piece, size_t end) const {
+    const auto found = std::lower_bound(part_codes_.begin(), part_codes_.end(), piece);
+    return found != part_codes_.end() &&
+           (end == code_.size() ? found->starts_with(piece) : *found == piece);
+  }
+
+  std::string_view code_;
+  const std::vector<std::string_view>& part_codes_;
+  std::vector<Token> tokens_;
+  std::vector<std::vector<Token>> lists_;
+  std::vector<bool> dead_;  // by position and tokens taken
+};
+
+}  // namespace
+
+std::shared_ptr<const UModeTable> UModeTable::shared() {
+  SharedTable& holder = shared_table();
+  std::call_once(holder.once, [&holder] {
+    auto table = std::make_shared<UModeTable>();
+    if (!table->load(data_path("uv_chars.tsv"))) return;
+    const std::lock_guard lock(holder.mutex);
+    holder.table = std::move(table);
+  });
+  const std::lock_guard lock(holder.mutex);
+  return holder.table;
+}
+
+void UModeTable::set_shared(std::shared_ptr<const UModeTable> table) {
+  SharedTable& holder = shared_table();
+  std::call_once(holder.once, [] {});
+  const std::lock_guard lock(holder.mutex);
+  holder.table.swap(table);
+}
+
+bool UModeTable::load(const std::string& path) {
+  std::string text;
+  return read_text_file_utf8(path, &text, kFileLimit) && parse(std::move(text));
+}
+
+bool UModeTable::parse(std::string text) {
+  text_ = std::move(text);
+  entries_.clear();
+  part_chars_.clear();
+  part_codes_.clear();
+
+  std::unordered_map<std::string_view, uint32_t> characters;
+  std::vector<std::pair<uint32_t, std::string_view>> ways_apart;
+  for (std::string_view line : split(text_, '\n')) {
+    if (line.starts_with('#')) continue;
+    if (line.ends_with('\r')) line.remove_suffix(1);
+    const std::vector<std::string_view> columns = split(line, '\t');
+    if (columns.size() < kColumns || columns[0].empty()) continue;
+    const auto entry = static_cast<uint32_t>(entries_.size());
+    entries_.push_back({columns[0], columns[1], columns[2], columns[3], parse_weight(columns[4])});
+    characters.emplace(columns[0], entry);
+    if (!columns[5].empty()) ways_apart.emplace_back(entry, columns[5]);
+  }
+
+  decompositions_.assign(entries_.size(), {});
+  by_first_part_.assign(entries_.size(), {});
+  std::vector<bool> is_part(entries_.size());
+  for (const auto& [entry, ways] : ways_apart) {
+    for (const std::string_view way : split(ways, ';')) {
+      std::vector<uint32_t> parts;
+      const std::vector<std::string_view> names = split(way, ' ');
+      for (const std::string_view name : names) {
+        const auto found = characters.find(name);
+        if (found != characters.end()) parts.push_back(found->second);
+      }
+      if (parts.size() < 2 || parts.size() < names.size()) continue;
+      for (const uint32_t part : parts) is_part[part] = true;
+      auto& kept = decompositions_[entry];
+      by_first_part_[parts[0]].emplace_back(entry, static_cast<uint32_t>(kept.size()));
+      kept.push_back(std::move(parts));
+    }
+  }
+
+  for (uint32_t part = 0; part < is_part.size(); ++part) {
+    if (!is_part[part]) continue;
+    part_chars_.push_back(part);
+    for (const std::string_view code : split(entries_[part].codes, ','))
+      part_codes_.push_back(code);
+  }
+  std::sort(part_codes_.begin(), part_codes_.end());
+  part_codes_.erase(std::unique(part_codes_.begin(), part_codes_.end()), part_codes_.end());
+  return !entries_.empty();
+}
+
+std::vector<size_t> UModeTable::lookup(std::string_view code, size_t max_count) const {
+  if (code.empty()) return {};
+  return std::all_of(code.begin(), code.end(), is_stroke) ? lookup_strokes(code, max_count)
+                                                          : lookup_parts(code, max_count);
+}
+
+std::vector<size_t> UModeTable::lookup_strokes(std::string_view code, size_t max_count) const {
+  // Whole characters before unfinished ones, then by weight.
+  std::vector<std::tuple<bool, int64_t, size_t>> found;
+  for (size_t i = 0; i < entries_.size(); ++i) {
+    const Entry& entry = entries_[i];
+    bool begins = false;
+    const bool whole = any_piece(entry.strokes, [&](std::string_view strokes) {
+      begins = begins || (!strokes.empty() && strokes.starts_with(code));
+      return !strokes.empty() && strokes == code;
+    });
+    if (begins) found.emplace_back(!whole, -int64_t{entry.weight}, i);
+  }
+  keep_first(&found, max_count);
+  std::vector<size_t> result;
+  for (const auto& item : found) result.push_back(std::get<size_t>(item));
+  return result;
+}
+
+bool UModeTable::part_matches(size_t part, const Token& token) const {
+  const Entry& entry = entries_[part];
+  return any_piece(token.strokes ? entry.strokes : entry.codes, [&token](std::string_view code) {
+    return token.strokes || token.open ? code.starts_with(token.text) : code == token.text;
+  });
+}
+
+std::vector<size_t> UModeTable::lookup_parts(std::string_view code, size_t max_count) const {
+  // Characters whose parts are all typed first, then those found by more codes
+  // and fewer strokes, then by weight. The lowest rank of a character counts.
+  using Rank = std::tuple<int, int, int64_t>;
+  std::unordered_map<size_t, Rank> ranks;
+  // Many token lists begin alike, and the first token is tried on every part.
+  std::map<std::tuple<size_t, bool>, std::vector<size_t>> first_parts;
+
+  for (const std::vector<Token>& tokens : Splitter(code, part_codes_).split()) {
+    int cost = 0;
+    for (const Token& token : tokens) cost += token.strokes ? 1 : 2;
+
+    const auto [firsts, is_new] =
+        first_parts.try_emplace({tokens[0].text.size(), tokens[0].strokes});
+    if (is_new) {
+      for (const uint32_t part : part_chars_) {
+        if (part_matches(part, tokens[0])) firsts->second.push_back(part);
+      }
+    }
+    for (const size_t part : firsts->second) {
+      for (const auto& [entry, way] : by_first_part_[part]) {
+        const std::vector<uint32_t>& parts = decompositions_[entry][way];
+        if (tokens.size() > parts.size()) continue;
+        bool fits = true;
+        for (size_t i = 1; fits && i < tokens.size(); ++i) fits = part_matches(parts[i], tokens[i]);
+        if (!fits) continue;
+        const Rank rank{tokens.size() == parts.size() ? -1 : 0, -cost,
+                        -int64_t{entries_[entry].weight}};
+        const auto [known, added] = ranks.emplace(entry, rank);
+        if (!added) known->second = std::min(known->second, rank);
+      }
+    }
+  }
+
+  std::vector<std::pair<Rank, size_t>> found;
+  for (const auto& [entry, rank] : ranks) found.emplace_back(rank, entry);
+  keep_first(&found, max_count);
+  std::vector<size_t> result;
+  for (const auto& item : found) result.push_back(item.second);
+  return result;
+}
+
+std::vector<UvCandidate> u_mode_candidates(const UModeTable& table, std::string_view code,
+                                           size_t max_count) {
+  constexpr size_t kShownReadings = 3;
+  if (code.empty()) return {{"u", "笔画 hspnz 拆字 uu符号"}};
+  std::vector<UvCandidate> candidates;
+  for (const size_t index : table.lookup(code, max_count)) {
+    const UModeTable::Entry& entry = table.entries()[index];
+    std::vector<std::string_view> readings = split(entry.readings, ',');
+    readings.resize(std::min(readings.size(), kShownReadings));
+    std::string comment;
+    for (const std::string_view reading : readings) {
+      if (!comment.empty()) comment += ",";
+      comment += reading;
+    }
+    candidates.push_back({std::string(entry.character), std::move(comment)});
+  }
+  return candidates;
+}
+
+}  // namespace mivora
