@@ -144,9 +144,10 @@ class Dict : public UserStores {
     }
     bool begins_with(std::span<const uint32_t> prefix) const;
   };
+  class IdSearch;
 
   bool open_files(const std::string& dict_path, const std::function<bool()>& open_index);
-  bool load_id_index(const std::string& path);
+  bool load_id_index_file(const std::string& path);
   bool read_id_index();
   void build_id_index();
   void unload_id_index();

@@ -81,7 +81,7 @@ bool Dict::open_dict(const std::string& dict_path) {
   const bool opened = open_files(dict_path, [&] {
     std::string id_index = sibling(dict_path, ".dict.bin", ".dict.idx");
     if (id_index.empty()) id_index = sibling(dict_path, ".dict.db", ".dict.idx");
-    if (id_index.empty() || !load_id_index(id_index)) build_id_index();
+    if (id_index.empty() || !load_id_index_file(id_index)) build_id_index();
     return true;
   });
   if (!opened) return false;
@@ -95,7 +95,7 @@ bool Dict::open_bundle(const std::string& dict_path, const std::string& user_pat
                        const std::string& id_index_path, const std::string& top_n_path) {
   if (kind_ == UserDictKind::wubi) return false;
   const bool opened = open_files(dict_path, [&] {
-    if (!id_index_path.empty()) return load_id_index(id_index_path);
+    if (!id_index_path.empty()) return load_id_index_file(id_index_path);
     build_id_index();
     return true;
   });
@@ -155,7 +155,7 @@ void Dict::unload_id_index() {
   id_index_file_.close();
 }
 
-bool Dict::load_id_index(const std::string& path) {
+bool Dict::load_id_index_file(const std::string& path) {
   unload_id_index();
   if (id_index_file_.open(path) && read_id_index()) return true;
   unload_id_index();

@@ -119,98 +119,122 @@ void Dict::fill_system_candidate(uint32_t entry, Candidate* candidate, int32_t b
   candidate->score = add_scores(candidate->weight, bonus);
 }
 
+// One lookup by ids: three searches in turn fill one list of the best words. What
+// cuts it short is noted in the trace.
+class Dict::IdSearch {
+ public:
+  IdSearch(const Dict& dict, std::span<const uint32_t> ids, size_t capacity,
+           const QueryBudget* budget, QueryTrace* notes)
+      : dict_(dict),
+        ids_(ids),
+        capacity_(capacity),
+        budget_(budget),
+        notes_(*notes),
+        best_(capacity, capacity > kTextIndexCapacity),
+        any_disabled_(dict.disabled_system_entry_count() != 0),
+        at_(dict.first_id_entry(ids)) {}
+
+  // These two return false when the time is up, and nothing more is to be added.
+  bool find_whole_words() {
+    if (out_of_time(0)) return false;
+    for (uint32_t count = 0; more() && entry().id_count == ids_.size(); ++count, ++at_) {
+      if (at_limit(count, &QueryBudget::exact_scan_limit)) break;
+      if (count != 0 && out_of_time(count)) return false;
+      ++notes_.exact_scan;
+      const uint32_t number = entry().entry;
+      offer({dict_.store_.text(number), add_scores(dict_.store_.weight(number), kExactBonus),
+             number});
+    }
+    return true;
+  }
+  bool find_longer_words() {
+    if (out_of_time(0)) return false;
+    for (uint32_t count = 0; more(); ++count, ++at_) {
+      if (at_limit(count, &QueryBudget::prefix_scan_limit)) break;
+      if (count != 0 && out_of_time(count)) break;
+      ++notes_.prefix_scan;
+      ++notes_.other_scan;
+      const uint32_t number = entry().entry;
+      const int32_t score = dict_.store_.weight(number);
+      if (too_weak(score) || has_letter_unit(dict_.store_.reading(number))) continue;
+      offer({dict_.store_.text(number), score, number});
+    }
+    return true;
+  }
+  void find_list_words(const ExtensionLexicon& lexicon, bool exact_only) {
+    const size_t most = std::min(capacity_, kMaxExtensionWords);
+    for (const ListWord* word : lexicon.match_ids(ids_, exact_only, most)) {
+      const bool exact = word->id_count == ids_.size();
+      if (!exact && has_letter_unit(word->code)) continue;
+      offer({word->text, add_scores(word->weight, exact ? kExactBonus : 0), 0, word});
+    }
+  }
+
+  std::vector<Candidate> finish() {
+    std::vector<Candidate> candidates;
+    for (const Hit& hit : best_.finish()) {
+      if (hit.word != nullptr) {
+        candidates.push_back(word_candidate(*hit.word, hit.score));
+      } else {
+        dict_.fill_system_candidate(hit.entry, &candidates.emplace_back(), 0);
+        candidates.back().score = hit.score;
+      }
+    }
+    return candidates;
+  }
+
+ private:
+  const IdEntry& entry() const { return dict_.id_entries_[at_]; }
+  bool more() const { return at_ < dict_.id_entries_.size() && entry().begins_with(ids_); }
+
+  bool out_of_time(uint32_t step) {
+    if (budget_ == nullptr || !budget_->deadline.passed_at(step)) return false;
+    notes_.truncated = notes_.deadline = true;
+    return true;
+  }
+  bool at_limit(uint32_t count, uint32_t QueryBudget::*most) {
+    if (budget_ == nullptr || count < budget_->*most) return false;
+    notes_.truncated = notes_.scan_trunc = true;
+    return true;
+  }
+
+  // Once the list is known to be cut, a word too weak for it needs no closer look.
+  bool too_weak(int32_t score) const {
+    return (notes_.topk_trunc || capacity_ == 0) && !best_.accepts(score);
+  }
+  void offer(const Hit& hit) {
+    if (too_weak(hit.score) || best_.contains(hit.text)) return;
+    if (any_disabled_ && dict_.is_system_entry_disabled(std::string(hit.text))) return;
+    if (best_.full()) notes_.truncated = notes_.topk_trunc = true;
+    best_.offer(hit);
+  }
+
+  const Dict& dict_;
+  const std::span<const uint32_t> ids_;
+  const size_t capacity_;
+  const QueryBudget* const budget_;
+  QueryTrace& notes_;
+  TopK<Hit> best_;
+  const bool any_disabled_;
+  size_t at_;  // the next entry
+};
+
 std::vector<Candidate> Dict::lookup_by_ids(std::span<const uint32_t> ids, int limit,
                                            QueryTrace* trace, const QueryBudget* budget,
                                            bool exact_only) const {
   if (ids.empty() || id_entries_.empty()) return {};
-  QueryTrace untraced;
-  QueryTrace& notes = trace != nullptr ? *trace : untraced;
-  size_t capacity = static_cast<size_t>(std::max(limit, 0));
+  auto capacity = static_cast<size_t>(std::max(limit, 0));
   if (budget != nullptr && budget->result_limit != 0) {
     capacity = std::min<size_t>(capacity, budget->result_limit);
   }
-  TopK<Hit> best(capacity, capacity > kTextIndexCapacity);
-  const bool any_disabled = disabled_system_entry_count() != 0;
-
-  const auto disabled = [&](std::string_view text) {
-    return any_disabled && is_system_entry_disabled(std::string(text));
-  };
-  // Once the list is known to be cut, a word too weak for it needs no closer look.
-  const auto too_weak = [&](int32_t score) {
-    return (notes.topk_trunc || capacity == 0) && !best.accepts(score);
-  };
-  const auto collect = [&](const Hit& hit) {
-    if (too_weak(hit.score)) return;
-    if (disabled(hit.text) || best.contains(hit.text)) return;
-    if (best.full()) notes.truncated = notes.topk_trunc = true;
-    best.offer(hit);
-  };
-  const auto out_of_time = [&](uint32_t step) {
-    if (budget == nullptr || !budget->deadline.passed_at(step)) return false;
-    notes.truncated = notes.deadline = true;
-    return true;
-  };
-  const auto at_scan_limit = [&](uint32_t count, uint32_t QueryBudget::*most) {
-    if (budget == nullptr || count < budget->*most) return false;
-    notes.truncated = notes.scan_trunc = true;
-    return true;
-  };
-
-  size_t at = first_id_entry(ids);
-  const auto more = [&] { return at < id_entries_.size() && id_entries_[at].begins_with(ids); };
-
-  bool in_time = !out_of_time(0);
-  uint32_t exact_count = 0;
-  while (in_time && more() && id_entries_[at].id_count == ids.size() &&
-         !at_scan_limit(exact_count, &QueryBudget::exact_scan_limit)) {
-    if (exact_count != 0 && out_of_time(exact_count)) {
-      in_time = false;
-      break;
-    }
-    const uint32_t entry = id_entries_[at].entry;
-    collect({store_.text(entry), add_scores(store_.weight(entry), kExactBonus), entry});
-    ++at;
-    ++exact_count;
+  QueryTrace untraced;
+  const auto lexicon = extension();
+  IdSearch search(*this, ids, capacity, budget, trace != nullptr ? trace : &untraced);
+  if (search.find_whole_words() && (exact_only || search.find_longer_words()) &&
+      lexicon != nullptr) {
+    search.find_list_words(*lexicon, exact_only);
   }
-
-  uint32_t prefix_count = 0;
-  if (!exact_only && in_time) {
-    in_time = !out_of_time(0);
-    while (in_time && more() && !at_scan_limit(prefix_count, &QueryBudget::prefix_scan_limit) &&
-           (prefix_count == 0 || !out_of_time(prefix_count))) {
-      const uint32_t entry = id_entries_[at].entry;
-      const int32_t score = store_.weight(entry);
-      if (!too_weak(score) && !has_letter_unit(store_.reading(entry))) {
-        collect({store_.text(entry), score, entry});
-      }
-      ++at;
-      ++prefix_count;
-    }
-  }
-
-  const auto lexicon = extension();  // holds the words that hits refer to
-  if (in_time && lexicon != nullptr) {
-    const size_t most = std::min(capacity, kMaxExtensionWords);
-    for (const ListWord* word : lexicon->match_ids(ids, exact_only, most)) {
-      const bool exact = word->id_count == ids.size();
-      if (!exact && has_letter_unit(word->code)) continue;
-      collect({word->text, add_scores(word->weight, exact ? kExactBonus : 0), 0, word});
-    }
-  }
-  notes.exact_scan += exact_count;
-  notes.prefix_scan += prefix_count;
-  notes.other_scan += prefix_count;
-
-  std::vector<Candidate> candidates;
-  for (const Hit& hit : best.finish()) {
-    if (hit.word != nullptr) {
-      candidates.push_back(word_candidate(*hit.word, hit.score));
-    } else {
-      fill_system_candidate(hit.entry, &candidates.emplace_back(), 0);
-      candidates.back().score = hit.score;
-    }
-  }
-  return candidates;
+  return search.finish();
 }
 
 std::vector<Candidate> Dict::lookup_by_syllables(const std::vector<std::string>& syllables,
