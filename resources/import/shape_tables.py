@@ -200,7 +200,7 @@ def main():
         "abcdefghijklmnopqrstuvwxy",
         4,
         {"zh": "好：vbg", "en": "好: vbg"},
-        {c: [max(found, key=len)] for c, found in wubi.character_codes().items() if c in in_use},
+        {c: found[:1] for c, found in wubi.character_codes().items() if c in in_use},
     )
     write_scheme(
         "strokes",

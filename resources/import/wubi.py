@@ -5,7 +5,9 @@ word list of the pinyin dictionary, so run pinyin_words.py first.
 """
 
 import collections
+import functools
 import pathlib
+import re
 import sqlite3
 
 import characters
@@ -19,15 +21,59 @@ RESOURCES = pathlib.Path(__file__).parent.parent
 RAREST_WORD = 200
 
 
-def character_codes():
-    """{character: [code, ...]}, each list in byte order."""
+# Parts that stand on the left or on top and have one letter of their own.
+SIMPLE_PARTS = dict(zip("钅讠纟车马土木氵亻火王石口阝日月女虫忄扌禾米目艹", "qyxlcfsiwogdkbjevjnrtoha", strict=True))
+
+# A code that only one source has is worth a tenth of the usual one, which then makes
+# the codes of words.
+UNUSUAL = 10
+
+
+def source_codes(table):
+    """{character: {code, ...}}"""
     folder = packages.debian("ibus-table-wubi", "1.8.12-1") / "usr/share/ibus-table/tables"
-    table = sqlite3.connect(f"file:{folder / 'wubi-haifeng86.db'}?mode=ro&immutable=1", uri=True)
-    codes = collections.defaultdict(list)
-    for text, code in table.execute("SELECT phrase, tabkeys FROM phrases ORDER BY tabkeys"):
-        if len(text) == 1 and shapes.is_unified(text):
-            codes[text].append(code.lower())  # one stands there as TRUE
+    database = sqlite3.connect(f"file:{folder / table}?mode=ro&immutable=1", uri=True)
+    codes = collections.defaultdict(set)
+    for text, code in database.execute("SELECT phrase, tabkeys FROM phrases"):
+        if shapes.is_unified(text) and re.fullmatch("[a-y]{1,4}", code):
+            codes[text].add(code)
     return codes
+
+
+@functools.cache
+def character_codes():
+    """{character: [code, ...]}, the full code that words are made from first."""
+    wide = source_codes("wubi-haifeng86.db")
+    # This one has the fourth letters that the other leaves out.
+    complete = source_codes("wubi-jidian86.db")
+    standard = characters.standard_characters()
+    codes = {}
+    for character in wide.keys() | (complete.keys() & standard.keys()):
+        usual = complete.get(character) or wide[character]
+        found = wide.get(character, set()) | usual
+        codes[character] = sorted(found, key=lambda code: (code not in usual, -len(code), code))
+    missing = {character: code_by_analogy(character, codes) for character in standard if character not in codes}
+    return codes | {character: [code] for character, code in missing.items() if code}
+
+
+@functools.cache
+def _by_second_part():
+    found = collections.defaultdict(list)
+    for character, (kind, parts) in shapes.compositions().items():
+        if len(parts) == 2 and parts[0] in SIMPLE_PARTS:
+            found[kind, parts[1]].append(character)
+    return found
+
+
+def code_by_analogy(character, codes):
+    """𬬻 is coded like 轳, but for the first part."""
+    kind, parts = shapes.compositions().get(character, ("", []))
+    if len(parts) != 2 or parts[0] not in SIMPLE_PARTS:
+        return None
+    likely = collections.Counter(
+        codes[other][0][1:] for other in _by_second_part()[kind, parts[1]] if other in codes and other != character
+    )
+    return SIMPLE_PARTS[parts[0]] + min(likely, key=lambda rest: (-likely[rest], rest)) if likely else None
 
 
 def word_code(text, full):
@@ -54,14 +100,15 @@ def main():
                 inside[character] += weight
 
     codes = character_codes()
-    # The longest code; of several the first.
-    full = {character: max(found, key=len) for character, found in codes.items()}
+    full = {character: found[0] for character, found in codes.items()}
 
     rows = []
     for character, found in codes.items():
         # Words are mostly typed whole, so what a character does inside them counts little.
         weight = max(1, weights[character] + inside[character] // 10)
-        rows += [(code, -weight, character) for code in found]
+        for code in found:
+            usual = len(code) < len(found[0]) or code == found[0]
+            rows.append((code, -weight if usual else -max(1, weight // UNUSUAL), character))
     for text, weight in weights.items():
         if len(text) > 1 and weight >= RAREST_WORD:
             code = word_code(text, full)
