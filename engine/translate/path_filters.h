@@ -16,6 +16,9 @@ class Dict;
 
 namespace pinyin_internal {
 
+// Whether the letters are the whole syllable. ü may be typed v, or u after l and n.
+bool spelled_exactly(std::string_view typed, std::string_view syllable);
+
 // The spans add up to the whole input. Paths without details never do.
 bool path_consumes_entire_input(const std::string& input, const SegmentedPath& path);
 bool path_has_letter_unit(const SegmentedPath& path);
