@@ -158,6 +158,8 @@ class PinyinTranslator : public ITranslator {
 
   // Remembered pages.
   QueryCacheVersions query_cache_versions() const;
+  QueryCacheEntry* find_query(const std::string& input, int32_t page, int32_t offset,
+                              int32_t page_size, const QueryCacheVersions& versions);
   bool lookup_query_cache(const std::string& input, int32_t page, int32_t offset, int32_t page_size,
                           const QueryCacheVersions& versions, CandidatePage* out,
                           QueryTrace* trace);
@@ -174,8 +176,10 @@ class PinyinTranslator : public ITranslator {
   TranslationResult translate_paging(const TranslationRequest& request);
   void annotate_fuzzy_matches(const std::string& input, std::vector<CandidateEntry>* entries,
                               size_t first, size_t end) const;
+  // `segments` are those of the input, when they are known already.
   void promote_long_words(const std::string& input, std::vector<Candidate>* candidates,
-                          const QueryBudget* budget) const;
+                          const QueryBudget* budget,
+                          const std::vector<SegmentedPath>* segments) const;
   std::vector<Candidate> compose_typed_spans(const std::string& input, size_t max_results,
                                              const QueryBudget* budget, SpanScorer* scorer,
                                              const std::vector<size_t>* boundaries) const;
