@@ -17,8 +17,8 @@ CandidateEntry make_text_candidate_entry(Candidate candidate, size_t consumed,
   CandidateCanonicalVariant& variant = action.variants.emplace_back();
   variant.source = static_cast<int32_t>(candidate.source);
   variant.kind = candidate.kind;
-  variant.input_code = input_code_override.empty() ? std::string_view(candidate.input_code)
-                                                   : input_code_override;
+  variant.input_code =
+      input_code_override.empty() ? std::string_view(candidate.input_code) : input_code_override;
   variant.code = candidate.code;
   variant.syllables = candidate.syllables;
   variant.score = candidate.score;

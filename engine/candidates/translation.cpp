@@ -11,8 +11,8 @@ TranslationResult make_translation_result(CandidatePage page, size_t consumed) {
   result.offset = page.offset;
   result.page_size = page.page_size;
   result.extent = page.extent;
-  result.extent.known_count = std::max(
-      page.extent.known_count, page.offset + static_cast<int32_t>(page.candidates.size()));
+  result.extent.known_count =
+      std::max(page.extent.known_count, page.offset + static_cast<int32_t>(page.candidates.size()));
   result.extent_complete = page.extent_complete;
   result.highlight = page.highlight;
   result.entries.reserve(page.candidates.size());

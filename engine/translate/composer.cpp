@@ -24,8 +24,7 @@ constexpr size_t kMaxSyllables = UINT16_MAX;
 constexpr uint32_t kNone = UINT32_MAX;
 
 bool usable(const CompositionPath& path) {
-  return path.syllable_ids != nullptr && path.segmented != nullptr &&
-         !path.syllable_ids->empty() &&
+  return path.syllable_ids != nullptr && path.segmented != nullptr && !path.syllable_ids->empty() &&
          path.syllable_ids->size() == path.segmented->syllables.size();
 }
 
@@ -166,8 +165,8 @@ const SpanWords& Composition::words_of(const CompositionPath& path, size_t begin
   SpanLookupLimits limits{limits_.max_queries, limits_.max_scans, limits_.max_edges,
                           limits_.per_span};
   if (filtered) limits.per_span = std::max(limits.per_span, kAuxWordsPerSpan);
-  words.found = dict_.lookup_exact_span(ids, begin, end, limits, deadline_, &words.candidates,
-                                        &lookups_);
+  words.found =
+      dict_.lookup_exact_span(ids, begin, end, limits, deadline_, &words.candidates, &lookups_);
   if (filtered) {
     std::erase_if(words.candidates, [this](const Candidate& word) {
       return !aux_->table->match(word.text, aux_->code, aux_->scheme, AuxMatchMode::last).matched;
@@ -236,8 +235,8 @@ void Composition::offer(const CompositionPath& path, const std::vector<const Can
   sentence.syllables = join_syllables(path.segmented->syllables);
   sentence.score = sentence_score(score);
   sentence.kind = kSentence;
-  sentence.model_value = scorer_ != nullptr && scorer_->sequential() ? std::min<int64_t>(score, -1)
-                                                                     : score;
+  sentence.model_value =
+      scorer_ != nullptr && scorer_->sequential() ? std::min<int64_t>(score, -1) : score;
   result.repeated = path.repeated;
   result.ordinal = path.ordinal;
   result.words = static_cast<uint16_t>(words.size());

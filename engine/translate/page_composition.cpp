@@ -19,10 +19,10 @@ using namespace pinyin_internal;
 
 namespace {
 
-constexpr size_t kLongInput = 4;          // syllables
-constexpr size_t kMinAsked = 64;          // sentences, where later queries use them
-constexpr size_t kMaxFirstPaths = 8;      // before an aux code has narrowed the words
-constexpr size_t kFewSentences = 4;       // of a scorer; others are added
+constexpr size_t kLongInput = 4;      // syllables
+constexpr size_t kMinAsked = 64;      // sentences, where later queries use them
+constexpr size_t kMaxFirstPaths = 8;  // before an aux code has narrowed the words
+constexpr size_t kFewSentences = 4;   // of a scorer; others are added
 constexpr size_t kTypedSentences = 12;
 constexpr auto kSecondTime = std::chrono::milliseconds(30);
 
@@ -80,9 +80,9 @@ void add_unscored(std::vector<Candidate> unscored, SpanScorer* scorer,
     *sentences = std::move(unscored);
     return;
   }
-  const auto lowest = std::min_element(
-      sentences->begin(), sentences->end(),
-      [](const Candidate& a, const Candidate& b) { return a.score < b.score; });
+  const auto lowest =
+      std::min_element(sentences->begin(), sentences->end(),
+                       [](const Candidate& a, const Candidate& b) { return a.score < b.score; });
   int32_t score = lowest->score;
   const size_t scored = sentences->size();
   for (Candidate& sentence : unscored) {
@@ -111,9 +111,9 @@ void PinyinTranslator::PageQuery::add_repeated_short_code() {
 
   std::string best;
   std::pair<int32_t, int32_t> best_scores{-1, -1};
-  const SegmentResult readings = translator.pinyin_->segment(
-      std::string_view(input).substr(input.size() - 1), nullptr,
-      {.fuzzy = true, .fuzzy_groups = kAllFuzzyGroups});
+  const SegmentResult readings =
+      translator.pinyin_->segment(std::string_view(input).substr(input.size() - 1), nullptr,
+                                  {.fuzzy = true, .fuzzy_groups = kAllFuzzyGroups});
   for (const SegmentedPath& reading : readings.paths) {
     if (reading.syllables.size() != 1) continue;
     const std::string& syllable = reading.syllables[0];
@@ -164,8 +164,7 @@ std::vector<CompositionPath> PinyinTranslator::PageQuery::composition_paths() co
 PinyinTranslator::PageQuery::Composed PinyinTranslator::PageQuery::compose_paths(
     const std::vector<CompositionPath>& composition, size_t count, const QueryDeadline& deadline,
     SpanScorer* scorer, const AuxConstraint* aux) const {
-  const bool long_input =
-      longest_path(composition) >= kLongInput && (scorer != nullptr || !strong);
+  const bool long_input = longest_path(composition) >= kLongInput && (scorer != nullptr || !strong);
   Composed composed;
   composed.sentences = PinyinComposer(dict).compose(
       input, composition, count, deadline, composition_limits(scorer != nullptr, long_input),
@@ -202,8 +201,8 @@ void PinyinTranslator::PageQuery::insert_sentence(Candidate sentence) {
 void PinyinTranslator::PageQuery::compose() {
   const auto began = std::chrono::steady_clock::now();
   const auto elapsed = [began] {
-    return std::chrono::duration_cast<std::chrono::microseconds>(
-               std::chrono::steady_clock::now() - began)
+    return std::chrono::duration_cast<std::chrono::microseconds>(std::chrono::steady_clock::now() -
+                                                                 began)
         .count();
   };
   const auto most = static_cast<size_t>(needed);

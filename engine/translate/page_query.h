@@ -97,7 +97,7 @@ struct PinyinTranslator::PageQuery {
   std::vector<SegmentedPath> segments;
   std::vector<Path> paths;
   std::vector<CompositionPathSpec> to_compose;
-  bool normal_path = false;  // some segmentation can be composed
+  bool normal_path = false;                     // some segmentation can be composed
   std::optional<CompositionPathSpec> repeated;  // used when there is no normal path
   bool reads_as_syllables = false;
   bool deadline_hit = false;

@@ -20,13 +20,13 @@ using namespace pinyin_internal;
 
 namespace {
 
-constexpr size_t kMaxSegments = 128;         // followed of one segmentation
-constexpr size_t kMaxComposed = 8;           // segmentations to compose over
-constexpr size_t kMaxScored = 64;            // with a scorer
+constexpr size_t kMaxSegments = 128;  // followed of one segmentation
+constexpr size_t kMaxComposed = 8;    // segmentations to compose over
+constexpr size_t kMaxScored = 64;     // with a scorer
 constexpr int32_t kStrongScore = 45'000'000;
 constexpr size_t kMaxInitialsKeys = 3;
 constexpr int32_t kInitialsWords = 64;
-constexpr size_t kLongestPromoted = 12;      // typed letters
+constexpr size_t kLongestPromoted = 12;  // typed letters
 
 class Stopwatch {
  public:
@@ -228,10 +228,10 @@ void PinyinTranslator::PageQuery::add_segments() {
 
 void PinyinTranslator::PageQuery::consider_composition(size_t segment) {
   const SegmentedPath& path = segments[segment];
-  const bool normal =
-      shuangpin ? is_complete_normal_path(input, path)
-                : is_normal_composition_path(input, path) &&
-                      (translator.typed_span_ends_.empty() || !path_uses_fuzzy(path));
+  const bool normal = shuangpin
+                          ? is_complete_normal_path(input, path)
+                          : is_normal_composition_path(input, path) &&
+                                (translator.typed_span_ends_.empty() || !path_uses_fuzzy(path));
   const size_t last = paths.size() - 1;
   const auto ordinal = static_cast<uint16_t>(segment);
   if (!normal) {
@@ -401,8 +401,8 @@ void PinyinTranslator::PageQuery::cut_page() {
                        budget->result_limit < static_cast<uint32_t>(needed) &&
                        (trace == nullptr || trace->topk_trunc);
   const bool cut_short =
-      deadline_hit || (trace != nullptr && (trace->deadline || trace->scan_trunc ||
-                                            trace->composition_truncated));
+      deadline_hit ||
+      (trace != nullptr && (trace->deadline || trace->scan_trunc || trace->composition_truncated));
   result.extent_complete = !cut_short && !limited;
   result.extent.known_count = count;
   result.extent.state = count > offset + page_size ? ExtentState::has_more
@@ -438,9 +438,8 @@ void PinyinTranslator::promote_long_words(const std::string& input,
   }
 
   const std::string& first_text = candidates->front().text;
-  const auto characters =
-      static_cast<size_t>(std::count_if(first_text.begin(), first_text.end(),
-                                        [](char byte) { return (byte & 0xC0) != 0x80; }));
+  const auto characters = static_cast<size_t>(std::count_if(
+      first_text.begin(), first_text.end(), [](char byte) { return (byte & 0xC0) != 0x80; }));
   std::vector<Candidate> longer;
   std::vector<uint32_t> ids;
   for (const SegmentedPath& path : *segments) {
@@ -455,8 +454,8 @@ void PinyinTranslator::promote_long_words(const std::string& input,
     if (std::find(ids.begin(), ids.end(), Dict::kUnknownSyllable) != ids.end()) continue;
     for (Candidate& candidate : dict_->lookup_by_ids(ids, 4)) {
       if (candidate_syllable_count(candidate) == ids.size() && candidate.weight > 100 &&
-          rank_fallback_candidate(&candidate, PathMatchTier::Exact, ids.size(), path.score, true, false,
-                                  false)) {
+          rank_fallback_candidate(&candidate, PathMatchTier::Exact, ids.size(), path.score, true,
+                                  false, false)) {
         longer.push_back(std::move(candidate));
       }
     }
@@ -479,8 +478,7 @@ void PinyinTranslator::promote_long_words(const std::string& input,
       word = std::move(*known);
       candidates->erase(known);
     }
-    candidates->insert(candidates->begin() + std::min(place, candidates->size()),
-                       std::move(word));
+    candidates->insert(candidates->begin() + std::min(place, candidates->size()), std::move(word));
     ++place;
     ++promoted;
   }

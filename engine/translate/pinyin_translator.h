@@ -173,6 +173,7 @@ class PinyinTranslator : public ITranslator {
 
   // Pages.
   TranslationResult translate_scheme(const TranslationRequest& request);
+  TranslationResult translate_mixed(const TranslationRequest& request, bool fuzzy_path);
   TranslationResult translate_paging(const TranslationRequest& request);
   void annotate_fuzzy_matches(const std::string& input, std::vector<CandidateEntry>* entries,
                               size_t first, size_t end) const;

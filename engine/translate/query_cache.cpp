@@ -27,8 +27,8 @@ PinyinTranslator::QueryCacheVersions PinyinTranslator::query_cache_versions() co
 PinyinTranslator::QueryCacheEntry* PinyinTranslator::find_query(
     const std::string& input, int32_t page, int32_t offset, int32_t page_size,
     const QueryCacheVersions& versions) {
-  const auto found = std::find_if(
-      query_cache_.begin(), query_cache_.end(), [&](const QueryCacheEntry& entry) {
+  const auto found =
+      std::find_if(query_cache_.begin(), query_cache_.end(), [&](const QueryCacheEntry& entry) {
         return entry.input == input && entry.page == page && entry.offset == offset &&
                entry.page_size == page_size && entry.versions == versions;
       });
@@ -67,9 +67,9 @@ void PinyinTranslator::store_query_cache(const std::string& input, int32_t page,
     return;
   }
   if (query_cache_.size() >= kMaxPages) {
-    query_cache_.erase(std::min_element(
-        query_cache_.begin(), query_cache_.end(),
-        [](const auto& a, const auto& b) { return a.last_used < b.last_used; }));
+    query_cache_.erase(
+        std::min_element(query_cache_.begin(), query_cache_.end(),
+                         [](const auto& a, const auto& b) { return a.last_used < b.last_used; }));
   }
   query_cache_.push_back({input, page, offset, page_size, versions, ++query_clock_, result});
 }

@@ -61,9 +61,8 @@ Score best_layout(std::string_view typed, std::string_view reading,
     const bool last = from > reading.size();
     if (syllable.empty()) return prices.nothing;
     const bool letter = is_letter_unit(syllable);
-    const bool double_initial =
-        syllable.size() > 2 && syllable[1] == 'h' &&
-        (syllable[0] == 'z' || syllable[0] == 'c' || syllable[0] == 's');
+    const bool double_initial = syllable.size() > 2 && syllable[1] == 'h' &&
+                                (syllable[0] == 'z' || syllable[0] == 'c' || syllable[0] == 's');
     const size_t reached = furthest;
     furthest = 0;
     // From the back, so that each position is read before it is written to.
@@ -104,9 +103,8 @@ bool path_uses_fuzzy(const SegmentedPath& path) { return uses_kind(path, kFuzzyS
 
 bool has_initial_before_full_syllable(const SegmentedPath& path) {
   const auto initial = std::find(path.kinds.begin(), path.kinds.end(), kPartialSpelling);
-  return std::any_of(initial, path.kinds.end(), [](uint8_t kind) {
-    return kind == kExactSpelling || kind == kFuzzySpelling;
-  });
+  return std::any_of(initial, path.kinds.end(),
+                     [](uint8_t kind) { return kind == kExactSpelling || kind == kFuzzySpelling; });
 }
 
 uint32_t erhua_mask(const SegmentedPath& path) {
@@ -136,8 +134,7 @@ bool reads_as_syllables(const std::string& input, const std::vector<SegmentedPat
 
 int64_t fuzzy_path_penalty(const FuzzyPinyin& fuzzy, const std::string& input,
                            const SegmentedPath& path) {
-  const size_t count =
-      std::min({path.syllables.size(), path.kinds.size(), path.spans.size()});
+  const size_t count = std::min({path.syllables.size(), path.kinds.size(), path.spans.size()});
   double units = 0;
   size_t position = 0;
   for (size_t i = 0; i < count && position <= input.size(); ++i) {
@@ -183,9 +180,8 @@ void keep_erhua_characters(std::vector<Candidate>* candidates, uint32_t mask) {
 }
 
 void remove_oversized_candidates(std::vector<Candidate>* candidates) {
-  std::erase_if(*candidates, [](const Candidate& candidate) {
-    return candidate.text.size() > kMaxTextBytes;
-  });
+  std::erase_if(*candidates,
+                [](const Candidate& candidate) { return candidate.text.size() > kMaxTextBytes; });
 }
 
 bool contains_ids(const std::vector<std::vector<uint32_t>>& paths,

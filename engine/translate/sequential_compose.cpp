@@ -108,9 +108,9 @@ std::vector<SequentialPath> sequential_compose(size_t positions, const Sequentia
                                      word_weight * static_cast<double>(next.path.word_score));
       next.serial = ++serial;
     };
-    const bool may_start = position < lattice.size() &&
-                           (blocked == nullptr || position >= blocked->size() ||
-                            (*blocked)[position] == 0);
+    const bool may_start =
+        position < lattice.size() &&
+        (blocked == nullptr || position >= blocked->size() || (*blocked)[position] == 0);
     for (size_t index = 0; index < beam.size(); ++index) {
       if (beam[index].pending.edge >= 0) {
         extend(index, beam[index].pending);

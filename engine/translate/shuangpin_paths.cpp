@@ -50,9 +50,8 @@ PinyinTranslator::IndexedFastResult PinyinTranslator::lookup_shuangpin_paths(
     ShuangpinKey key = shuangpin_key(path.syllables);
     if (!is_indexable_key(key.code)) continue;
     const PathMatchTier tier = classify_path(path);
-    const auto known = std::find_if(indexed.begin(), indexed.end(), [&key](const auto& other) {
-      return other.key.key == key.key;
-    });
+    const auto known = std::find_if(indexed.begin(), indexed.end(),
+                                    [&key](const auto& other) { return other.key.key == key.key; });
     if (known == indexed.end()) {
       indexed.push_back({std::move(key), tier, path.syllables.size(), path.score});
     } else {
@@ -77,8 +76,7 @@ PinyinTranslator::IndexedFastResult PinyinTranslator::lookup_shuangpin_paths(
       merge_candidate_by_score(&result.candidates, std::move(candidate));
     }
     result.found = result.found || found.found;
-    result.complete =
-        found.complete && indexed.size() == 1 && path.tier == PathMatchTier::Exact;
+    result.complete = found.complete && indexed.size() == 1 && path.tier == PathMatchTier::Exact;
   }
   remove_oversized_candidates(&result.candidates);
   sort_candidates(&result.candidates);

@@ -19,7 +19,7 @@ namespace mivora {
 
 namespace {
 
-constexpr size_t kLongestSpan = 14;    // letters
+constexpr size_t kLongestSpan = 14;     // letters
 constexpr int64_t kScoreMargin = 4605;  // ln 100: worse sentences are left out
 
 struct SpanWord {
@@ -43,8 +43,8 @@ struct Limits {
   int32_t words_asked = 32;  // of one span
   size_t words_kept = 12;
   uint16_t sentence_words = 6;
-  size_t nodes = 16;               // of one position
-  size_t single_characters = 2;    // that follow one node
+  size_t nodes = 16;             // of one position
+  size_t single_characters = 2;  // that follow one node
 };
 constexpr Limits kScoredLimits{64, 64, 24, 32, 8};
 
@@ -154,9 +154,8 @@ std::vector<Candidate> PinyinTranslator::compose_typed_spans(
     }
     QueryDeadline deadline = budget != nullptr ? budget->deadline : QueryDeadline{};
     bool deadline_hit = false;
-    const std::vector<SequentialPath> paths =
-        sequential_compose(lattice.size(), lattice, nullptr, *scorer, 2 * max_results, deadline,
-                           &deadline_hit);
+    const std::vector<SequentialPath> paths = sequential_compose(
+        lattice.size(), lattice, nullptr, *scorer, 2 * max_results, deadline, &deadline_hit);
     int64_t best = std::numeric_limits<int64_t>::lowest();
     for (const SequentialPath& path : paths) {
       if (path.words.size() < 2) continue;

@@ -7,7 +7,7 @@
 
 namespace mivora {
 
-int64_t word_score(int32_t weight);      // of one word in a sentence
+int64_t word_score(int32_t weight);     // of one word in a sentence
 int32_t sentence_score(int64_t score);  // 45,000,000 to 49,999,999
 
 }  // namespace mivora
