@@ -1,0 +1,9 @@
+#!/usr/bin/env bash
+# Makes all committed tables of language data again, in the order in which they need each other.
+set -euo pipefail
+cd "$(dirname "$0")"
+
+for script in pinyin_words engine_tables wubi shape_tables symbols english_words compatibility; do
+  echo "$script"
+  python3 "$script.py"
+done
