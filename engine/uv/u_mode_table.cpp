@@ -1,11 +1,11 @@
 #include "engine/uv/u_mode_table.h"
 
 #include <algorithm>
+#include <array>
 #include <charconv>
 #include <map>
 #include <mutex>
 #include <tuple>
-#include <unordered_map>
 
 #include "engine/aux/text_rows.h"
 #include "platform/data_folders.h"
@@ -32,15 +32,15 @@ SharedTable& shared_table() {
 
 bool is_stroke(char c) { return std::string_view("hspnz").find(c) != std::string_view::npos; }
 
-// Whether a piece of a comma-separated list satisfies `accept`; lists are
-// searched too often to be cut into vectors.
+// Whether a piece of a list satisfies `accept`. The table is too large, and
+// searched too often, to cut its lists into vectors.
 template <typename Accept>
-bool any_piece(std::string_view list, Accept accept) {
+bool any_piece(std::string_view list, char separator, Accept accept) {
   while (true) {
-    const size_t comma = list.find(',');
-    if (accept(list.substr(0, comma))) return true;
-    if (comma == list.npos) return false;
-    list.remove_prefix(comma + 1);
+    const size_t end = list.find(separator);
+    if (accept(list.substr(0, end))) return true;
+    if (end == list.npos) return false;
+    list.remove_prefix(end + 1);
   }
 }
 
@@ -146,50 +146,67 @@ bool UModeTable::load(const std::string& path) {
 bool UModeTable::parse(std::string text) {
   text_ = std::move(text);
   entries_.clear();
-  part_chars_.clear();
+  ways_.clear();
+  parts_.clear();
   part_codes_.clear();
 
+  const auto lines = static_cast<size_t>(std::count(text_.begin(), text_.end(), '\n'));
   std::unordered_map<std::string_view, uint32_t> characters;
-  std::vector<std::pair<uint32_t, std::string_view>> ways_apart;
-  for (std::string_view line : split(text_, '\n')) {
-    if (line.starts_with('#')) continue;
+  characters.reserve(lines);
+  std::vector<std::pair<uint32_t, std::string_view>> all_ways;
+  any_piece(text_, '\n', [&](std::string_view line) {
     if (line.ends_with('\r')) line.remove_suffix(1);
-    const std::vector<std::string_view> columns = split(line, '\t');
-    if (columns.size() < kColumns || columns[0].empty()) continue;
+    std::array<std::string_view, kColumns> columns;
+    size_t count = 0;
+    any_piece(line, '\t', [&](std::string_view column) {
+      columns[count] = column;
+      return ++count == kColumns;
+    });
+    if (line.starts_with('#') || count < kColumns || columns[0].empty()) return false;
     const auto entry = static_cast<uint32_t>(entries_.size());
     entries_.push_back({columns[0], columns[1], columns[2], columns[3], parse_weight(columns[4])});
     characters.emplace(columns[0], entry);
-    if (!columns[5].empty()) ways_apart.emplace_back(entry, columns[5]);
-  }
+    if (!columns[5].empty()) all_ways.emplace_back(entry, columns[5]);
+    return false;
+  });
+  for (const auto& [entry, ways] : all_ways) add_ways(entry, ways, characters);
+  std::stable_sort(ways_.begin(), ways_.end(),
+                   [](const Way& a, const Way& b) { return a.first_part < b.first_part; });
 
-  decompositions_.assign(entries_.size(), {});
-  by_first_part_.assign(entries_.size(), {});
   std::vector<bool> is_part(entries_.size());
-  for (const auto& [entry, ways] : ways_apart) {
-    for (const std::string_view way : split(ways, ';')) {
-      std::vector<uint32_t> parts;
-      const std::vector<std::string_view> names = split(way, ' ');
-      for (const std::string_view name : names) {
-        const auto found = characters.find(name);
-        if (found != characters.end()) parts.push_back(found->second);
-      }
-      if (parts.size() < 2 || parts.size() < names.size()) continue;
-      for (const uint32_t part : parts) is_part[part] = true;
-      auto& kept = decompositions_[entry];
-      by_first_part_[parts[0]].emplace_back(entry, static_cast<uint32_t>(kept.size()));
-      kept.push_back(std::move(parts));
-    }
-  }
-
-  for (uint32_t part = 0; part < is_part.size(); ++part) {
+  for (const uint32_t part : parts_) is_part[part] = true;
+  for (size_t part = 0; part < is_part.size(); ++part) {
     if (!is_part[part]) continue;
-    part_chars_.push_back(part);
-    for (const std::string_view code : split(entries_[part].codes, ','))
+    any_piece(entries_[part].codes, ',', [this](std::string_view code) {
       part_codes_.push_back(code);
+      return false;
+    });
   }
   std::sort(part_codes_.begin(), part_codes_.end());
   part_codes_.erase(std::unique(part_codes_.begin(), part_codes_.end()), part_codes_.end());
   return !entries_.empty();
+}
+
+// Leaves out a way with a single part, or with one that is not in the table.
+void UModeTable::add_ways(uint32_t entry, std::string_view ways,
+                          const std::unordered_map<std::string_view, uint32_t>& characters) {
+  any_piece(ways, ';', [&](std::string_view way) {
+    const size_t start = parts_.size();
+    const bool unknown = any_piece(way, ' ', [&](std::string_view name) {
+      const auto found = characters.find(name);
+      if (found == characters.end()) return true;
+      parts_.push_back(found->second);
+      return false;
+    });
+    const size_t count = parts_.size() - start;
+    if (unknown || count < 2) {
+      parts_.resize(start);
+    } else {
+      ways_.push_back(
+          {parts_[start], entry, static_cast<uint32_t>(start), static_cast<uint32_t>(count)});
+    }
+    return false;
+  });
 }
 
 std::vector<size_t> UModeTable::lookup(std::string_view code, size_t max_count) const {
@@ -204,7 +221,7 @@ std::vector<size_t> UModeTable::lookup_strokes(std::string_view code, size_t max
   for (size_t i = 0; i < entries_.size(); ++i) {
     const Entry& entry = entries_[i];
     bool begins = false;
-    const bool whole = any_piece(entry.strokes, [&](std::string_view strokes) {
+    const bool whole = any_piece(entry.strokes, ',', [&](std::string_view strokes) {
       begins = begins || (!strokes.empty() && strokes.starts_with(code));
       return !strokes.empty() && strokes == code;
     });
@@ -218,42 +235,47 @@ std::vector<size_t> UModeTable::lookup_strokes(std::string_view code, size_t max
 
 bool UModeTable::part_matches(size_t part, const Token& token) const {
   const Entry& entry = entries_[part];
-  return any_piece(token.strokes ? entry.strokes : entry.codes, [&token](std::string_view code) {
+  return any_piece(token.strokes ? entry.strokes : entry.codes, ',', [&](std::string_view code) {
     return token.strokes || token.open ? code.starts_with(token.text) : code == token.text;
   });
+}
+
+std::vector<UModeTable::Way> UModeTable::ways_beginning_with(const Token& token) const {
+  std::vector<Way> found;
+  for (auto way = ways_.begin(); way != ways_.end();) {
+    const uint32_t part = way->first_part;
+    const auto end =
+        std::find_if(way, ways_.end(), [part](const Way& w) { return w.first_part != part; });
+    if (part_matches(part, token)) found.insert(found.end(), way, end);
+    way = end;
+  }
+  return found;
 }
 
 std::vector<size_t> UModeTable::lookup_parts(std::string_view code, size_t max_count) const {
   // Characters whose parts are all typed first, then those found by more codes
   // and fewer strokes, then by weight. The lowest rank of a character counts.
   using Rank = std::tuple<int, int, int64_t>;
-  std::unordered_map<size_t, Rank> ranks;
-  // Many token lists begin alike, and the first token is tried on every part.
-  std::map<std::tuple<size_t, bool>, std::vector<size_t>> first_parts;
+  std::unordered_map<uint32_t, Rank> ranks;
+  // Many token lists begin alike.
+  std::map<std::pair<size_t, bool>, std::vector<Way>> beginnings;
 
   for (const std::vector<Token>& tokens : Splitter(code, part_codes_).split()) {
+    const auto [ways, is_new] = beginnings.try_emplace({tokens[0].text.size(), tokens[0].strokes});
+    if (is_new) ways->second = ways_beginning_with(tokens[0]);
     int cost = 0;
     for (const Token& token : tokens) cost += token.strokes ? 1 : 2;
 
-    const auto [firsts, is_new] =
-        first_parts.try_emplace({tokens[0].text.size(), tokens[0].strokes});
-    if (is_new) {
-      for (const uint32_t part : part_chars_) {
-        if (part_matches(part, tokens[0])) firsts->second.push_back(part);
+    for (const Way& way : ways->second) {
+      bool fits = tokens.size() <= way.count;
+      for (size_t i = 1; fits && i < tokens.size(); ++i) {
+        fits = part_matches(parts_[way.start + i], tokens[i]);
       }
-    }
-    for (const size_t part : firsts->second) {
-      for (const auto& [entry, way] : by_first_part_[part]) {
-        const std::vector<uint32_t>& parts = decompositions_[entry][way];
-        if (tokens.size() > parts.size()) continue;
-        bool fits = true;
-        for (size_t i = 1; fits && i < tokens.size(); ++i) fits = part_matches(parts[i], tokens[i]);
-        if (!fits) continue;
-        const Rank rank{tokens.size() == parts.size() ? -1 : 0, -cost,
-                        -int64_t{entries_[entry].weight}};
-        const auto [known, added] = ranks.emplace(entry, rank);
-        if (!added) known->second = std::min(known->second, rank);
-      }
+      if (!fits) continue;
+      const Rank rank{tokens.size() == way.count ? -1 : 0, -cost,
+                      -int64_t{entries_[way.entry].weight}};
+      const auto [known, added] = ranks.emplace(way.entry, rank);
+      if (!added) known->second = std::min(known->second, rank);
     }
   }
 

@@ -13,6 +13,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -57,19 +58,24 @@ class UModeTable {
   const std::vector<Entry>& entries() const { return entries_; }
 
  private:
+  // One way to take a character apart: `count` parts from `start` in `parts_`.
+  struct Way {
+    uint32_t first_part = 0;
+    uint32_t entry = 0;
+    uint32_t start = 0;
+    uint32_t count = 0;
+  };
+
+  void add_ways(uint32_t entry, std::string_view ways,
+                const std::unordered_map<std::string_view, uint32_t>& characters);
   bool part_matches(size_t part, const Token& token) const;
-  std::vector<std::vector<Token>> split_into_tokens(std::string_view code) const;
+  std::vector<Way> ways_beginning_with(const Token& token) const;
 
   std::string text_;
   std::vector<Entry> entries_;
-
-  // Ways to take characters apart, as positions in `entries_`: by character, and
-  // as (character, number of the way) by their first part.
-  std::vector<std::vector<std::vector<uint32_t>>> decompositions_;
-  std::vector<std::vector<std::pair<uint32_t, uint32_t>>> by_first_part_;
-
-  std::vector<uint32_t> part_chars_;          // all that are a part of something, ascending
-  std::vector<std::string_view> part_codes_;  // their codes, sorted
+  std::vector<Way> ways_;                     // by first part
+  std::vector<uint32_t> parts_;               // positions in `entries_`
+  std::vector<std::string_view> part_codes_;  // of all that are a part of something, sorted
 };
 
 // The candidates for the letters behind "u".
