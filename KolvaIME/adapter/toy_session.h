@@ -157,7 +157,7 @@ class ToySession : public BridgeSession {
     output.composing = !typed.empty();
     if (typed.empty()) return output;
     std::u16string preedit(typed.begin(), typed.end());
-    if (typed == "nihao") preedit.insert(2, u"'");
+    if (typed == "nihao") preedit = u"ni'hao";
     output.displayPreedit = {.text = preedit, .cursor = static_cast<int>(preedit.size())};
     output.logicalPreedit = output.displayPreedit;
     output.page.input.items = {{"你好"}, {"拟好"}};
