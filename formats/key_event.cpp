@@ -33,6 +33,12 @@ char ascii_character(uint32_t vk, bool shift, bool caps_lock) {
 bool is_letter_key(uint32_t vk) { return vk >= 'A' && vk <= 'Z'; }
 bool is_digit_key(uint32_t vk) { return vk >= '0' && vk <= '9'; }
 
+bool is_numpad_key(uint32_t vk) { return vk >= 96 && vk <= 111 && vk != 108; }
+bool is_modifier_key(uint32_t vk) {
+  return (vk >= kVkShift && vk <= kVkAlt) || vk == kVkCapsLock || vk == kVkLeftSuper ||
+         vk == kVkRightSuper || (vk >= kVkLeftShift && vk <= kVkRightAlt);
+}
+
 int normalize_ascii_key(const KeyEvent& event) {
   if (event.key_up || event.modifiers & (kControlModifier | kAltModifier)) return 0;
   const char character = ascii_character(event.vk, event.modifiers & kShiftModifier,

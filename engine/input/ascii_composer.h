@@ -13,22 +13,6 @@ namespace mivora {
 
 struct Config;
 
-enum class SwitchAction : int32_t {
-  none = 0,
-  inline_ascii = 1,
-  code = 2,
-  clear = 3,
-  set_ascii_mode = 4,
-  unset_ascii_mode = 5,
-  candidate = 6,
-  append = 7,
-  // Carried out by the engine:
-  toggle_style = 8,
-  toggle_punct = 9,
-  toggle_shape = 10,
-  toggle_voice = 11,
-};
-
 enum class InlineAsciiResult : int32_t {
   not_handled = 0,
   handled = 1,
@@ -43,7 +27,7 @@ class AsciiComposer {
 
   // True when a tap changed the mode.
   bool process_key(uint32_t vk, bool key_up, Context& context, bool caps_on);
-  bool toggle_mode(uint32_t vk, Context& context);
+  void toggle_mode(uint32_t vk, Context& context);
   void apply_caps_lock_overlay(bool caps_on, Context& context);
   InlineAsciiResult process_inline_ascii_composition(const KeyEvent& key, Context& context,
                                                      bool chinese);
@@ -58,15 +42,13 @@ class AsciiComposer {
   SwitchAction pending_action = SwitchAction::none;
 
  private:
+  void flip();
+  bool turn_into_inline_ascii(Context& context, bool remember);
+
   std::unordered_map<uint32_t, SwitchAction> bindings_;
   bool caps_overlay_ = false;
   bool saved_ascii_mode_ = false;
-  // A modifier went down and is still a tap.
-  bool shift_down_ = false;
-  bool control_down_ = false;
-  bool alt_down_ = false;
-  bool super_down_ = false;
-  uint32_t pressed_key_ = 0;
+  uint32_t tapped_key_ = 0;  // a modifier that went down alone and is still a tap
 };
 
 }  // namespace mivora

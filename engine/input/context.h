@@ -23,6 +23,23 @@
 
 namespace mivora {
 
+// What a tap of a modifier key or Caps Lock does.
+enum class SwitchAction : int32_t {
+  none = 0,
+  inline_ascii = 1,
+  code = 2,
+  clear = 3,
+  set_ascii_mode = 4,
+  unset_ascii_mode = 5,
+  candidate = 6,
+  append = 7,
+  // Carried out by the engine:
+  toggle_style = 8,
+  toggle_punct = 9,
+  toggle_shape = 10,
+  toggle_voice = 11,
+};
+
 enum class CommitSource : int32_t {
   plain = 0,      // the only text that output forms may still change
   candidate = 1,  // a chosen candidate
@@ -117,8 +134,8 @@ class Context {
   void note_commit(const std::string& text);
 
   // Values that the key road refreshes before a key
-  int32_t visible_count = 0;  // candidates that the window shows; 0: no limit
-  int32_t caps_binding = 0;   // what Caps Lock does (AsciiComposer's actions)
+  int32_t visible_count = 0;                       // candidates that the window shows; 0: no limit
+  SwitchAction caps_binding = SwitchAction::none;  // what Caps Lock does
   char page_up_key = 0;
   char page_down_key = 0;
   bool expand_on_down = false;

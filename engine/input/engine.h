@@ -37,7 +37,8 @@
 namespace mivora {
 
 struct ContinuationWork;
-struct FuzzyPinyin;
+struct EnglishWord;
+class FuzzyPinyin;
 struct PunctEntry;
 struct QueryScratch;
 struct SymbolCategory;
