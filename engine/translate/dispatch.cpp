@@ -1,9 +1,12 @@
 // Sends a request down the road that answers it.
 
 #include <algorithm>
+#include <limits>
+#include <string_view>
 #include <utility>
 
 #include "engine/dict/dict.h"
+#include "engine/translate/page_cutting.h"
 #include "engine/translate/page_grouping.h"
 #include "engine/translate/partial_candidates.h"
 #include "engine/translate/pinyin_translator.h"
@@ -12,10 +15,17 @@
 namespace mivora {
 
 TranslationResult PinyinTranslator::translate(const TranslationRequest& request) {
-  return translate_scheme(request);
+  if (pinyin_scheme() == PinyinSchemeKind::shuangpin) return translate_shuangpin(request);
+  TranslationResult result;
+  if (typo_translate(request, &result)) return result;
+  result = translate_scheme(request);
+  add_typo_correction(request, &result);
+  return result;
 }
 
 namespace {
+
+constexpr uint32_t kUnlimited = std::numeric_limits<uint32_t>::max();
 
 bool cut_short(const QueryTrace& trace) {
   return trace.deadline || trace.scan_trunc || trace.composition_truncated;
@@ -44,6 +54,33 @@ bool answered_by_sentence(const TranslationRequest& request,
   return sentence && (!word || request.scorer != nullptr);
 }
 
+// Longer words that one reading may add to a pool.
+uint32_t pool_scan_limit(std::string_view input, bool initials_only) {
+  const uint32_t limit = input.size() < 2   ? 512
+                         : input.size() < 3 ? 1024
+                         : input.size() < 5 ? 2048
+                                            : 4096;
+  return initials_only ? limit * 32 : limit;
+}
+
+bool has_initials_only(std::string_view input) {
+  return input.find_first_not_of('\'') != std::string_view::npos &&
+         input.find_first_not_of("bcdfghjklmnpqrstwxyz'") == std::string_view::npos;
+}
+
+void clear_limits(QueryTrace* trace) {
+  trace->deadline = trace->scan_trunc = trace->topk_trunc = trace->composition_truncated = false;
+}
+
+std::vector<CandidateEntry> whole_entries(CandidatePage* page, size_t length) {
+  std::vector<CandidateEntry> entries;
+  entries.reserve(page->candidates.size());
+  for (Candidate& candidate : page->candidates) {
+    entries.push_back(make_text_candidate_entry(std::move(candidate), length));
+  }
+  return entries;
+}
+
 }  // namespace
 
 TranslationResult PinyinTranslator::translate_scheme(const TranslationRequest& request) {
@@ -53,6 +90,8 @@ TranslationResult PinyinTranslator::translate_scheme(const TranslationRequest& r
     return result;
   }
   if (request.input.empty() || request.page_size < 1) return result;
+  if (request.aux.active && request.aux.table != nullptr) return translate_aux(request);
+  if (request.pool_whole_cap > 0) return translate_paging(request);
 
   // How much a fuzzy reading costs depends on more than the cache knows.
   const bool fuzzy_path = pinyin_ != nullptr && policy_.fuzzy &&
@@ -71,6 +110,21 @@ TranslationResult PinyinTranslator::translate_scheme(const TranslationRequest& r
   return result;
 }
 
+// Adds words for the input's front, and when nothing answers the whole input the
+// sentence for nearly all of it. True: there is such a sentence.
+bool PinyinTranslator::add_front_parts(const TranslationRequest& request,
+                                       TranslationResult* result) {
+  const size_t found = result->entries.size();
+  if (pinyin_ != nullptr) {
+    pinyin_internal::append_pinyin_partial_candidates(
+        *dict_, *pinyin_, policy_, request, pinyin_scheme() == PinyinSchemeKind::shuangpin,
+        candidate_learning_enabled_, &result->entries, &result->status);
+  }
+  const bool sentence = insert_unfinished_sentence(request, found, &result->entries);
+  pinyin_internal::group_parts_after_leading_wholes(request.input.size(), &result->entries);
+  return sentence;
+}
+
 // Candidates for the whole input, and for its front.
 TranslationResult PinyinTranslator::translate_mixed(const TranslationRequest& original,
                                                     bool fuzzy_path) {
@@ -78,46 +132,55 @@ TranslationResult PinyinTranslator::translate_mixed(const TranslationRequest& or
   QueryTrace own_trace;
   TranslationRequest request = original;
   if (request.trace == nullptr) request.trace = &own_trace;
-  QueryTrace& trace = *request.trace;
-  trace.deadline = trace.scan_trunc = trace.topk_trunc = trace.composition_truncated = false;
+  clear_limits(request.trace);
 
-  const size_t length = request.input.size();
   const int32_t wanted = std::max(request.offset + request.page_size, kLeastAsked) + 1;
   CandidatePage page =
-      translate_page(request.input, 0, wanted, &trace, request.budget, request.scratch, 0,
+      translate_page(request.input, 0, wanted, request.trace, request.budget, request.scratch, 0,
                      fuzzy_path, {.span_scorer = request.scorer});
   TranslationResult result;
-  std::vector<CandidateEntry>& entries = result.entries;
-  for (Candidate& candidate : page.candidates) {
-    entries.push_back(make_text_candidate_entry(std::move(candidate), length));
-  }
-  const size_t found = entries.size();
-  result.status = status_of(result, cut_short(trace) || !page.extent_complete);
-  if (pinyin_ != nullptr) {
-    pinyin_internal::append_pinyin_partial_candidates(
-        *dict_, *pinyin_, policy_, request, pinyin_scheme() == PinyinSchemeKind::shuangpin,
-        candidate_learning_enabled_, &entries, &result.status);
-  }
-  result.sentence = insert_unfinished_sentence(original, found, &entries) ||
-                    answered_by_sentence(request, entries);
-  pinyin_internal::group_parts_after_leading_wholes(length, &entries);
+  result.entries = whole_entries(&page, request.input.size());
+  const auto found = static_cast<int32_t>(result.entries.size());
+  result.status = status_of(result, cut_short(*request.trace) || !page.extent_complete);
+  result.sentence =
+      add_front_parts(request, &result) || answered_by_sentence(request, result.entries);
 
-  result.page = request.page;
-  result.offset = request.offset;
-  result.page_size = request.page_size;
-  const auto count = static_cast<int32_t>(entries.size());
-  const int32_t start = std::min(request.offset, count);
-  const int32_t end = pinyin_internal::pinyin_page_end(request, entries);
-  annotate_fuzzy_matches(request.input, &entries, start, end);
-  result.extent.known_count =
-      std::max({page.extent.known_count + count - static_cast<int32_t>(found), count, end});
+  const int32_t added = static_cast<int32_t>(result.entries.size()) - found;
   result.extent_complete = result.status == TranslationStatus::complete && page.extent_complete;
-  result.extent.state = result.extent.known_count > end ? ExtentState::has_more
-                        : result.extent_complete        ? ExtentState::exhausted
-                                                        : ExtentState::indeterminate;
-  entries.erase(entries.begin() + end, entries.end());
-  entries.erase(entries.begin(), entries.begin() + start);
-  result.highlight = entries.empty() ? -1 : 0;
+  pinyin_internal::cut_page(request, page.extent.known_count + added, false, &result);
+  annotate_fuzzy_matches(request.input, &result.entries, 0, result.entries.size());
+  return result;
+}
+
+// All candidates at once, for an engine that cuts later pages itself.
+TranslationResult PinyinTranslator::translate_paging(const TranslationRequest& original) {
+  constexpr int32_t kMostCandidates = 1 << 20;
+  QueryTrace own_trace;
+  TranslationRequest request = original;
+  if (request.trace == nullptr) request.trace = &own_trace;
+  clear_limits(request.trace);
+
+  const bool initials = pinyin_scheme() == PinyinSchemeKind::full_pinyin &&
+                        typed_span_ends_.empty() && has_initials_only(request.input);
+  QueryBudget budget{.exact_scan_limit = kUnlimited,
+                     .prefix_scan_limit = pool_scan_limit(request.input, initials),
+                     .result_limit = 0,
+                     .user_scan_limit = kUnlimited};
+  if (original.budget != nullptr) budget.deadline = original.budget->deadline;
+  request.budget = &budget;
+
+  CandidatePage page =
+      translate_page(request.input, 0, kMostCandidates, request.trace, &budget, request.scratch, 0,
+                     true, {.span_scorer = request.scorer, .paging_pool = true});
+  TranslationResult result;
+  result.entries = whole_entries(&page, request.input.size());
+  add_front_parts(request, &result);
+
+  const bool timed_out = request.trace->deadline || budget.deadline.passed();
+  result.extent_complete = !timed_out;
+  pinyin_internal::cut_pool(request, &result);
+  result.status = status_of(result, timed_out);
+  annotate_fuzzy_matches(request.input, &result.entries, 0, result.entries.size());
   return result;
 }
 

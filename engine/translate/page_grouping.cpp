@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "engine/candidates/common_characters.h"
+#include "engine/translate/page_cutting.h"
 #include "engine/translate/pinyin_translator.h"
 #include "engine/translate/ranking.h"
 
@@ -26,18 +27,18 @@ bool in_extension_band(const Candidate& candidate) {
   return candidate.score >= 30'000'000 && candidate.score < 45'000'000;
 }
 
-bool is_rare_character(const Candidate& candidate) {
-  return (candidate.kind == kWord || candidate.kind == kShortCode) && !candidate.pinned &&
-         !candidate.learned && candidate.weight <= kRareWeight &&
-         is_single_character(candidate.text) && !is_common_character(candidate.text);
-}
-
 template <typename Item>
 void append(std::vector<Item>&& from, std::vector<Item>* to) {
   std::move(from.begin(), from.end(), std::back_inserter(*to));
 }
 
 }  // namespace
+
+bool is_rare_character(const Candidate& candidate) {
+  return (candidate.kind == kWord || candidate.kind == kShortCode) && !candidate.pinned &&
+         !candidate.learned && candidate.weight <= kRareWeight &&
+         is_single_character(candidate.text) && !is_common_character(candidate.text);
+}
 
 void defer_extension_candidates(std::vector<Candidate>* candidates) {
   std::vector<Candidate> staying, extensions, rare;
@@ -59,8 +60,7 @@ void group_parts_after_leading_wholes(size_t input_length, std::vector<Candidate
   std::vector<CandidateEntry> wholes, parts, extensions, rare_wholes, rare_parts;
   size_t seen = 0;
   for (CandidateEntry& entry : *entries) {
-    const TextSelectionAction* action = entry.text_action();
-    const bool whole = action == nullptr || action->consumed >= input_length;
+    const bool whole = covers_input(entry, input_length);
     const Candidate& candidate = entry.candidate;
     const bool extension = !candidate.pinned && in_extension_band(candidate);
     std::vector<CandidateEntry>* group = whole ? &wholes : &parts;

@@ -175,6 +175,7 @@ class PinyinTranslator : public ITranslator {
   TranslationResult translate_scheme(const TranslationRequest& request);
   TranslationResult translate_mixed(const TranslationRequest& request, bool fuzzy_path);
   TranslationResult translate_paging(const TranslationRequest& request);
+  bool add_front_parts(const TranslationRequest& request, TranslationResult* result);
   void annotate_fuzzy_matches(const std::string& input, std::vector<CandidateEntry>* entries,
                               size_t first, size_t end) const;
   // `segments` are those of the input, when they are known already.

@@ -51,13 +51,16 @@ class TranslatorTest : public testing::Test {
     translator_.bind_pinyin(pinyin_, {});
   }
 
-  TranslationResult translate(const std::string& input, int32_t page_size = 5) {
+  TranslationRequest request(const std::string& input, int32_t page_size = 5) {
     TranslationRequest request;
     request.input = input;
     request.page_size = page_size;
     request.trace = &trace_;
     request.budget = &budget_;
-    return translator_.translate(request);
+    return request;
+  }
+  TranslationResult translate(const std::string& input, int32_t page_size = 5) {
+    return translator_.translate(request(input, page_size));
   }
 
   kolva::platform::TestFolder folder_;

@@ -42,4 +42,16 @@ bool TypedReadingMatcher::matches(std::string_view reading) const {
   return std::find(current.begin(), current.end(), typed_.size()) != current.end();
 }
 
+bool FrontReadingMatchers::matches(size_t length, std::string_view reading) {
+  auto matcher = by_length_.find(length);
+  if (matcher == by_length_.end()) {
+    const TypedReadingOptions options{policy_.fuzzy, policy_.fuzzy_groups, length == input_.size()};
+    matcher =
+        by_length_
+            .emplace(length, TypedReadingMatcher(resources_, input_.substr(0, length), options))
+            .first;
+  }
+  return matcher->second.matches(reading);
+}
+
 }  // namespace mivora

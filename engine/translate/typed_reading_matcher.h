@@ -3,7 +3,9 @@
 // Can these typed letters spell this reading? Built once for the letters, then
 // asked for many candidates. Never changes, so it may be shared.
 
+#include <cstddef>
 #include <cstdint>
+#include <map>
 #include <string>
 #include <string_view>
 
@@ -30,6 +32,24 @@ class TypedReadingMatcher {
   std::string typed_;
   bool complete_tail_;
   SyllableGraph graph_;
+};
+
+// The matchers of an input's front parts, each built when it is first needed.
+class FrontReadingMatchers {
+ public:
+  // The resource set and the input must outlive the matchers.
+  FrontReadingMatchers(const PinyinResourceSet& resources, const PinyinQueryPolicy& policy,
+                       const std::string& input)
+      : resources_(resources), policy_(policy), input_(input) {}
+
+  // Of the first `length` letters; only the whole input may be an unfinished reading.
+  bool matches(size_t length, std::string_view reading);
+
+ private:
+  const PinyinResourceSet& resources_;
+  const PinyinQueryPolicy policy_;
+  const std::string& input_;
+  std::map<size_t, TypedReadingMatcher> by_length_;
 };
 
 }  // namespace mivora

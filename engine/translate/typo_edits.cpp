@@ -1,0 +1,410 @@
+// Finds typing mistakes: tries every change of one key, keeps those after which the
+// letters read as syllables, and prices the words around the change.
+
+#include <algorithm>
+#include <cstdlib>
+#include <limits>
+#include <tuple>
+#include <utility>
+
+#include "engine/dict/dict.h"
+#include "engine/spelling/typo_suppressions.h"
+#include "engine/translate/composer.h"
+#include "engine/translate/pinyin_translator.h"
+#include "engine/translate/typo_spellings.h"
+#include "engine/translate/word_score.h"
+
+namespace mivora {
+
+namespace {
+
+constexpr size_t kShortestInput = 4;
+constexpr size_t kMostScored = 64;        // texts, in one search
+constexpr size_t kMostRemembered = 4096;  // scores
+constexpr size_t kMostReadings = 8;       // of one text
+constexpr int32_t kUnreadable = std::numeric_limits<int32_t>::max() / 2;
+constexpr size_t kUnfinished = std::numeric_limits<size_t>::max();
+
+// The fewest syllables that read each front and each rest of the input.
+struct KeyReadings {
+  std::vector<int32_t> front;    // of the letters before a position
+  std::vector<size_t> previous;  // where the last of these syllables starts
+  std::vector<int32_t> rest;     // of the letters from a position on
+  std::vector<size_t> next;      // where the first of these ends, or kUnfinished
+  size_t furthest = 0;           // the longest readable front
+};
+
+KeyReadings read_keys(TypoSpellings* spellings, const std::string& input) {
+  const size_t size = input.size();
+  KeyReadings keys;
+  keys.front.assign(size + 1, kUnreadable);
+  keys.rest.assign(size + 1, kUnreadable);
+  keys.previous.assign(size + 1, 0);
+  keys.next.assign(size + 1, kUnfinished);
+  keys.front[0] = 0;
+  for (size_t i = 0; i <= size; ++i) {
+    if (keys.front[i] == kUnreadable) continue;
+    keys.furthest = i;
+    if (i == size) break;
+    for_each_length(spellings->at(input, i).ends, [&](size_t length) {
+      if (keys.front[i] + 1 >= keys.front[i + length]) return;
+      keys.front[i + length] = keys.front[i] + 1;
+      keys.previous[i + length] = i;
+    });
+  }
+  keys.rest[size] = 0;
+  for (size_t i = size; i-- > 0;) {
+    for_each_length(spellings->at(input, i).ends, [&](size_t length) {
+      if (keys.rest[i + length] + 1 >= keys.rest[i]) return;
+      keys.rest[i] = keys.rest[i + length] + 1;
+      keys.next[i] = i + length;
+    });
+    if (keys.rest[i] > 1 && spellings->starts_syllable(std::string_view(input).substr(i))) {
+      keys.rest[i] = 1;
+      keys.next[i] = kUnfinished;
+    }
+  }
+  return keys;
+}
+
+// "nhm" for 你好吗 is no mistake. A vowel cannot begin a syllable behind an initial.
+bool reads_as_initials(TypoSpellings* spellings, const std::string& input) {
+  enum : uint8_t { kBehindSyllable = 1, kBehindInitial = 2 };
+  std::vector<uint8_t> reached(input.size() + 1);
+  reached[0] = kBehindSyllable;
+  for (size_t i = 0; i < input.size(); ++i) {
+    const bool vowel = input[i] == 'a' || input[i] == 'e' || input[i] == 'o';
+    if ((reached[i] & (vowel ? kBehindSyllable : kBehindSyllable | kBehindInitial)) == 0) continue;
+    if (spellings->starts_syllable(std::string_view(input).substr(i))) return true;
+    const TypoSpellings::Lengths& lengths = spellings->at(input, i);
+    for_each_length(lengths.ends, [&](size_t length) { reached[i + length] |= kBehindSyllable; });
+    for_each_length(lengths.initial_ends,
+                    [&](size_t length) { reached[i + length] |= kBehindInitial; });
+  }
+  return reached.back() != 0;
+}
+
+// The keys to the left and to the right; a space where the row ends.
+std::pair<char, char> row_neighbours(char letter) {
+  constexpr std::string_view kRows = " qwertyuiop asdfghjkl zxcvbnm ";
+  const size_t i = kRows.find(letter);
+  return {kRows[i - 1], kRows[i + 1]};
+}
+
+bool are_neighbours(char a, char b) {
+  const auto [left, right] = row_neighbours(a);
+  return b == left || b == right;
+}
+
+struct Change {
+  enum Kind : uint8_t { swap, replace, remove, insert } kind;
+  char letter;  // replaced by or inserted
+  size_t position;
+
+  size_t end() const { return position + (kind == swap ? 2 : kind == remove ? 0 : 1); }
+  int32_t length_change() const { return kind == remove ? 1 : kind == insert ? -1 : 0; }
+  size_t first_touched() const { return kind == insert ? position - 1 : position; }
+  size_t last_touched() const { return kind == swap ? position + 1 : first_touched(); }
+
+  // `text` may be a part of the input that starts at `start`.
+  std::string apply(std::string text, size_t start = 0) const {
+    const size_t at = position - start;
+    switch (kind) {
+      case swap:
+        std::swap(text[at], text[at + 1]);
+        break;
+      case replace:
+        text[at] = letter;
+        break;
+      case remove:
+        text.erase(at, 1);
+        break;
+      case insert:
+        text.insert(at, 1, letter);
+        break;
+    }
+    return text;
+  }
+};
+
+// Changes at or behind `first`, and never of the first letter. No two give the same
+// text.
+std::vector<Change> one_change_edits(const std::string& input, size_t first) {
+  std::vector<Change> changes;
+  const size_t size = input.size();
+  bool removed_before = false;
+  for (size_t p = 1; p < size; ++p) {
+    const char before = input[p - 1];
+    const char letter = input[p];
+    if (p + 1 < size && p + 1 >= first && letter != input[p + 1]) {
+      changes.push_back({Change::swap, 0, p});
+    }
+    if (p < first) continue;
+    const auto [left, right] = row_neighbours(letter);
+    if (left != ' ') changes.push_back({Change::replace, left, p});
+    if (right != ' ') changes.push_back({Change::replace, right, p});
+    const bool extra = letter == before || are_neighbours(before, letter) ||
+                       (p + 1 < size && are_neighbours(input[p + 1], letter));
+    const bool known = removed_before && letter == before;
+    if (extra && !known) changes.push_back({Change::remove, 0, p});
+    removed_before = extra;
+    for (char c = 'a'; c <= 'z'; ++c) {
+      if (c != before || p == std::max<size_t>(first, 1)) changes.push_back({Change::insert, c, p});
+    }
+  }
+  return changes;
+}
+
+// The stretch around a change with one syllable more on each side.
+std::pair<size_t, size_t> window_around(const std::vector<size_t>& boundaries,
+                                        const Change& change) {
+  const size_t last = boundaries.size() - 1;
+  const size_t first_letter = std::min(change.position, boundaries[last] - 1);
+  const size_t last_letter = std::max(first_letter + 1, change.end()) - 1;
+  const auto syllable_of = [&boundaries](size_t letter) {
+    return static_cast<size_t>(std::upper_bound(boundaries.begin(), boundaries.end(), letter) -
+                               boundaries.begin()) -
+           1;
+  };
+  const size_t first = syllable_of(first_letter);
+  return {boundaries[first == 0 ? 0 : first - 1],
+          boundaries[std::min(syllable_of(last_letter) + 2, last)]};
+}
+
+void spelled_readings(TypoSpellings* spellings, const std::string& text, size_t position,
+                      std::vector<std::string>* reading,
+                      std::vector<std::vector<std::string>>* readings) {
+  if (position == text.size()) {
+    readings->push_back(*reading);
+    return;
+  }
+  for (const auto& [length, syllable] : spellings->at(text, position).spellings) {
+    if (readings->size() == kMostReadings) return;
+    reading->emplace_back(syllable);
+    spelled_readings(spellings, text, position + length, reading, readings);
+    reading->pop_back();
+  }
+}
+
+}  // namespace
+
+struct PinyinTranslator::Typos {
+  struct Option {
+    Change change;
+    double improvement = 0;
+    int32_t syllables = 0;
+    size_t distance = 0;
+    std::optional<double> score;
+  };
+  // The cheapest way to read the input after a change.
+  struct Reading {
+    int32_t syllables = kUnreadable;
+    size_t start = 0;  // of the syllable that reaches over the change
+    size_t end = 0;    // of it, in the changed input
+  };
+
+  std::vector<TypoEdit> run(TypoStep step);
+  Reading read(const Change& change);
+  std::vector<size_t> boundaries(const Change& change, const Reading& reading) const;
+  std::optional<Option> judge(const Change& change, const Reading& reading, TypoStep step);
+  std::optional<double> score(const std::string& text);
+
+  PinyinTranslator& translator;
+  const std::string& input;
+  const QueryDeadline deadline;
+  TypoSpellings& spellings;
+  KeyReadings keys;
+  size_t scored = 0;
+};
+
+std::vector<TypoEdit> PinyinTranslator::typo_edits(const std::string& input, TypoStep step,
+                                                   const QueryBudget* budget) {
+  if (!typo_correction_enabled_ || dict_ == nullptr || pinyin_ == nullptr ||
+      pinyin_->kind() != PinyinSchemeKind::full_pinyin || input.size() < kShortestInput ||
+      !is_indexable_key(input) || dict_->typo_suppressions()->contains(input)) {
+    return {};
+  }
+  if (typo_spellings_ == nullptr || !typo_spellings_->made_for(pinyin_, policy_)) {
+    typo_spellings_ = std::make_shared<TypoSpellings>(pinyin_, policy_);
+  }
+  typo_spellings_->trim();
+  const QueryCacheVersions versions = query_cache_versions();
+  if (!(versions == typo_memo_versions_)) {
+    typo_memo_.clear();
+    typo_memo_versions_ = versions;
+  }
+  Typos typos{.translator = *this,
+              .input = input,
+              .deadline = budget != nullptr ? budget->deadline : QueryDeadline{},
+              .spellings = *typo_spellings_,
+              .keys = read_keys(typo_spellings_.get(), input)};
+  return typos.run(step);
+}
+
+std::vector<TypoEdit> PinyinTranslator::Typos::run(TypoStep step) {
+  const bool whole = step == TypoStep::whole_input;
+  const bool readable = keys.rest[0] != kUnreadable;
+  if (whole == readable || (whole && reads_as_initials(&spellings, input))) return {};
+
+  // Mistakes near the place where reading breaks off, or where the user types, are likeliest.
+  const size_t reference = whole ? keys.furthest : input.size();
+  std::vector<Change> changes = one_change_edits(input, whole ? std::max<size_t>(reference, 1) : 1);
+  std::stable_sort(changes.begin(), changes.end(),
+                   [](const Change& a, const Change& b) { return a.position > b.position; });
+  std::vector<Option> options;
+  for (const Change& change : changes) {
+    if (deadline.passed()) break;
+    const Reading reading = read(change);
+    if (reading.syllables == kUnreadable) continue;
+    std::optional<Option> option = judge(change, reading, step);
+    if (!option) continue;
+    const auto distance = [reference](size_t position) {
+      return position > reference ? position - reference : reference - position;
+    };
+    option->distance = std::min(distance(change.first_touched()), distance(change.last_touched()));
+    options.push_back(*option);
+  }
+
+  std::stable_sort(options.begin(), options.end(), [](const Option& a, const Option& b) {
+    const auto rank = [](const Option& option) {
+      return std::tuple(-option.improvement, option.syllables, option.change.length_change() != 0,
+                        option.distance, -option.score.value_or(-1e300));
+    };
+    return rank(a) < rank(b);
+  });
+  if (options.size() > (whole ? 2 : 1)) options.resize(whole ? 2 : 1);
+  std::vector<TypoEdit> edits;
+  for (const Option& option : options) {
+    const Change& change = option.change;
+    TypoEdit& edit = edits.emplace_back();
+    edit.input = change.apply(input);
+    edit.start = change.position;
+    edit.end = change.end();
+    edit.length_change = change.length_change();
+    edit.positions.push_back(change.first_touched());
+    if (change.kind == Change::swap) edit.positions.push_back(change.last_touched());
+  }
+  return edits;
+}
+
+// One syllable reaches over the change; what comes before and behind it is known.
+PinyinTranslator::Typos::Reading PinyinTranslator::Typos::read(const Change& change) {
+  constexpr size_t kReach = TypoSpellings::kWindow - 1;
+  const size_t start = change.position;
+  const size_t end = change.end();
+  const size_t first = start - std::min(start, kReach);
+  const std::string changed =
+      change.apply(input.substr(first, start - first + 2 + TypoSpellings::kWindow), first);
+  const auto rest = [&](size_t position) { return keys.rest[position + change.length_change()]; };
+
+  Reading best;
+  const auto consider = [&best](int32_t syllables, size_t from, size_t to) {
+    if (syllables < best.syllables) best = {syllables, from, to};
+  };
+  for (size_t i = first; i <= start; ++i) {
+    if (keys.front[i] == kUnreadable) continue;
+    if (i == end) {
+      consider(keys.front[i] + rest(i), i, i);
+      break;
+    }
+    const TypoSpellings::Lengths& lengths = spellings.at(changed, i - first);
+    for_each_length(lengths.ends, [&](size_t length) {
+      const size_t to = i + length;
+      if (to < end || (to > start && (lengths.strict_ends >> length & 1) == 0)) return;
+      consider(keys.front[i] + 1 + rest(to), i, to);
+    });
+  }
+  return best;
+}
+
+// Where its syllables start and end, in the changed input.
+std::vector<size_t> PinyinTranslator::Typos::boundaries(const Change& change,
+                                                        const Reading& reading) const {
+  std::vector<size_t> found;
+  for (size_t i = reading.start; i != 0; i = keys.previous[i]) found.push_back(i);
+  found.push_back(0);
+  std::reverse(found.begin(), found.end());
+  if (reading.end != reading.start) found.push_back(reading.end);
+  const int32_t shift = change.length_change();
+  for (size_t i = reading.end + shift; i != input.size();) {
+    i = keys.next[i];
+    if (i == kUnfinished) break;
+    found.push_back(i - shift);
+  }
+  return found;
+}
+
+// Nothing when the change is not worth offering.
+std::optional<PinyinTranslator::Typos::Option> PinyinTranslator::Typos::judge(
+    const Change& change, const Reading& reading, TypoStep step) {
+  // What the most frequent word there can be is worth.
+  const double highest =
+      static_cast<double>(word_score(std::numeric_limits<int32_t>::max())) / 1000;
+  const auto [start, end] = window_around(boundaries(change, reading), change);
+  const size_t typed_end = end + change.length_change();
+  Option option{.change = change, .syllables = reading.syllables};
+  const auto changed_score = [&] {
+    return score(change.apply(input.substr(start, typed_end - start), start));
+  };
+  if (step == TypoStep::whole_input) {
+    option.score = changed_score();
+    return option;
+  }
+  if (keys.front[typed_end] == kUnreadable ||
+      keys.front[typed_end] + keys.rest[typed_end] != keys.rest[0]) {
+    return std::nullopt;
+  }
+  const std::optional<double> typed = score(input.substr(start, typed_end - start));
+  if (!typed || highest - *typed <= translator.typo_threshold_) return std::nullopt;
+  option.score = changed_score();
+  if (!option.score) return std::nullopt;
+  option.improvement = *option.score - *typed;
+  if (option.improvement <= translator.typo_threshold_) return std::nullopt;
+  return option;
+}
+
+// What the best words for these letters are worth, as a natural logarithm.
+std::optional<double> PinyinTranslator::Typos::score(const std::string& text) {
+  auto& memo = translator.typo_memo_;
+  if (const auto known = memo.find(text); known != memo.end()) return known->second;
+  if (scored == kMostScored) return std::nullopt;
+  ++scored;
+
+  const Dict& dict = *translator.dict_;
+  std::vector<std::vector<std::string>> readings;
+  std::vector<std::string> reading;
+  spelled_readings(&spellings, text, 0, &reading, &readings);
+  std::vector<SegmentedPath> segmented;
+  std::vector<std::vector<uint32_t>> ids;
+  for (std::vector<std::string>& syllables : readings) {
+    std::vector<uint32_t> path;
+    for (const std::string& syllable : syllables) path.push_back(dict.syllable_to_id(syllable));
+    if (std::find(path.begin(), path.end(), Dict::kUnknownSyllable) != path.end()) continue;
+    ids.push_back(std::move(path));
+    segmented.emplace_back().syllables = std::move(syllables);
+  }
+
+  std::optional<double> best;
+  const auto consider = [&best](int64_t value) {
+    best = std::max(best.value_or(-1e300), static_cast<double>(value) / 1000);
+  };
+  std::vector<CompositionPath> paths;
+  for (size_t i = 0; i < ids.size(); ++i) {
+    paths.push_back({.syllable_ids = &ids[i], .segmented = &segmented[i]});
+    const std::vector<Candidate> words = dict.lookup_by_syllables(segmented[i].syllables, 3);
+    const auto word = std::find_if(words.begin(), words.end(),
+                                   [](const Candidate& c) { return c.kind == kWord; });
+    if (word != words.end() && word->score >= 1) consider(word_score(word->score));
+  }
+  CompositionStats stats;
+  for (const Candidate& sentence :
+       PinyinComposer(dict).compose(text, paths, 1, deadline, {}, &stats, nullptr, nullptr)) {
+    if (sentence.model_value < 0) consider(sentence.model_value);
+  }
+  if (deadline.passed()) return std::nullopt;
+  if (memo.size() >= kMostRemembered) memo.clear();
+  memo.emplace(text, best);
+  return best;
+}
+
+}  // namespace mivora
