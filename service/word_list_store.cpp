@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "engine/dict/dict.h"
+#include "engine/english/english_lexicon.h"
 #include "engine/wordlists/extension_words.h"
 #include "engine/wordlists/my_words.h"
 #include "engine/wordlists/word_list_source.h"
@@ -169,6 +170,8 @@ void apply_locked(Dict* pinyin, Dict* wubi) {
   std::erase_if(hidden, [&](const std::string& text) { return switched_on.contains(text); });
   std::sort(hidden.begin(), hidden.end());
   hidden.erase(std::unique(hidden.begin(), hidden.end()), hidden.end());
+  EnglishLexicon::set_extension(std::move(words.english_words),
+                                std::move(words.english_existing_words));
   if (pinyin != nullptr) pinyin->set_extension(std::move(words.pinyin_words), hidden);
   if (wubi != nullptr) wubi->set_extension(std::move(words.wubi_words), std::move(hidden));
 }

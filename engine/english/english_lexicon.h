@@ -72,11 +72,17 @@ class EnglishLexicon {
  private:
   using Position = std::vector<Entry>::const_iterator;
 
+  static bool by_key(const Entry& a, const Entry& b);
   Position first_from(std::string_view key) const;
-  void sort();
 
   std::vector<Entry> entries_;  // by key; equal keys as they came
 };
+
+// The letters that type an English text: "New York" is "newyork".
+std::string english_word_code(std::string_view text);
+
+// For corrections against other words: frequent words that need little correction first.
+float english_rank(const EnglishWord& word);
 
 // The highest cost at which letters of this number still count as a slip.
 float english_correction_limit(size_t length);

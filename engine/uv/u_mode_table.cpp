@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <array>
-#include <charconv>
 #include <map>
 #include <mutex>
 #include <tuple>
 
 #include "engine/aux/text_rows.h"
 #include "platform/data_folders.h"
+#include "platform/leading_integer.h"
 #include "platform/user_files.h"
 
 namespace mivora {
@@ -42,14 +42,6 @@ bool any_piece(std::string_view list, char separator, Accept accept) {
     if (end == list.npos) return false;
     list.remove_prefix(end + 1);
   }
-}
-
-int32_t parse_weight(std::string_view text) {
-  text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
-  if (text.starts_with('+')) text.remove_prefix(1);
-  int32_t weight = 0;
-  std::from_chars(text.data(), text.data() + text.size(), weight);
-  return weight;
 }
 
 // Keeps the first `count` of the items in their order.
@@ -164,7 +156,8 @@ bool UModeTable::parse(std::string text) {
     });
     if (line.starts_with('#') || count < kColumns || columns[0].empty()) return false;
     const auto entry = static_cast<uint32_t>(entries_.size());
-    entries_.push_back({columns[0], columns[1], columns[2], columns[3], parse_weight(columns[4])});
+    entries_.push_back({columns[0], columns[1], columns[2], columns[3],
+                        kolva::platform::leading_integer(columns[4])});
     characters.emplace(columns[0], entry);
     if (!columns[5].empty()) all_ways.emplace_back(entry, columns[5]);
     return false;

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "engine/candidates/entry_checks.h"
+#include "engine/english/english_lexicon.h"
 #include "engine/wordlists/list_text.h"
 #include "engine/wordlists/word_completion.h"
 
@@ -266,14 +267,6 @@ ResolvedMyWords resolve_my_words(std::vector<MyWordLine> lines,
                                  const WordListDictionaries& dictionaries,
                                  const ResolvedWordList* zh_list, const ResolvedWordList* en_list) {
   return MyWords(dictionaries, zh_list, en_list).resolve(std::move(lines));
-}
-
-std::string english_word_code(std::string_view text) {
-  std::string code;
-  for (const char c : text) {
-    if (c != ' ') code += static_cast<char>(c >= 'A' && c <= 'Z' ? c | 0x20 : c);
-  }
-  return code;
 }
 
 std::string my_word_key(const WordListEntry& word, WordListLanguage language) {

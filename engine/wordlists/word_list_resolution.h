@@ -41,9 +41,6 @@ ResolvedMyWords resolve_my_words(std::vector<MyWordLine> lines,
                                  const WordListDictionaries& dictionaries,
                                  const ResolvedWordList* zh_list, const ResolvedWordList* en_list);
 
-// The letters that type an English text: "New York" is "newyork".
-std::string english_word_code(std::string_view text);
-
 // Identifies a word within the user's own lists.
 std::string my_word_key(const WordListEntry& word, WordListLanguage language);
 
