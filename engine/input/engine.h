@@ -5,8 +5,9 @@
 //
 // The session's lock is held around every call. The Engine shares its runtime
 // state with all other sessions and never changes it. One source file for each
-// task: key_road.cpp, commit.cpp, punctuation.cpp, setup.cpp, translation.cpp,
-// context_memory.cpp here, and the page operations in engine/pages/.
+// task: setup.cpp, key_road.cpp, mode_keys.cpp, expanded_keys.cpp,
+// punctuation.cpp, english_keys.cpp, commit.cpp and context_memory.cpp here, and everything that
+// makes pages in engine/pages/.
 
 #include <chrono>
 #include <ctime>
@@ -74,7 +75,7 @@ class Engine {
   const PinyinResourceSet* active_pinyin_resources() const;
   std::shared_ptr<const PinyinResourceSet> active_pinyin_resources_ptr() const;
   std::string composition_reading() const;
-  void finalize();
+  void finalize();  // needs `initialize` before the next key
 
   // Modes
   void switch_mode(InputMode mode);
@@ -87,7 +88,6 @@ class Engine {
   // Keys (key_road.cpp)
   ProcessResult process_key(const KeyEvent& key);
   ProcessResult process_key(const KeyEvent& key, const OutputOptions& options, int visible_count);
-  void request_voice_input();
   bool words_spaced() const;
   bool learning_number_keys() const;
   bool learning_number_keys_swapped() const;
@@ -165,47 +165,95 @@ class Engine {
   QueryTrace trace;
 
  private:
+  struct Held;      // a composition that outlives a change of the runtime state
+  struct KeyPress;  // one key on its way through the key road
+
   // setup.cpp
   void init_per_session(const Config& config);
+  std::optional<Held> hold_composition() const;
+  void replace_runtime_state(std::shared_ptr<const EngineRuntimeState> state,
+                             std::optional<Held> held, bool keep_choices);
+  void restore_composition(Held held, bool same_pipeline);
+  void start_english(const std::string& input, size_t cursor);
   void reset_composition_state();
   bool symbol_input_enabled(const OutputOptions& options) const;
   const Config* config() const { return runtime_state_ ? &runtime_state_->config : nullptr; }
   bool typing_shuangpin() const;
   const MethodTraits& method_traits_for(CompositionScheme scheme) const;
   QueryDeadline key_deadline() const;
+  bool composing() const { return context_.composition.is_composing(); }
 
-  // key_road.cpp
+  // key_road.cpp: the steps of one key, in this order. A step that ends the key
+  // returns its result.
+  using Step = std::optional<ProcessResult>;
   ProcessResult process_key_event(const KeyEvent& key, const OutputOptions& options,
                                   int visible_count);
-  bool expand_allowed() const;
-  bool handle_expanded_key(const KeyEvent& key, ProcessResult* result);
+  ProcessResult run_key_road(KeyPress& press, int visible_count);
+  Step swallow_repeat(const KeyEvent& key);
+  Step process_voice_key(const KeyEvent& key);
+  void refresh_key_state(KeyPress& press, int visible_count);
+  Step process_switch_keys(KeyPress& press);
+  Step process_voice_capture(const KeyEvent& key);
+  void update_learning_receipt(const KeyEvent& key);
+  Step process_shortcuts(const KeyPress& press);
+  Step process_number_command(const KeyPress& press, int visible_count);
+  Step process_direct_keys(const KeyPress& press);
+  Step process_return(const KeyEvent& key);
+  Step start_uv_mode(const KeyPress& press);
+  Step process_inline_ascii(const KeyPress& press);
+  Step process_caps_lock_letter(const KeyEvent& key);
+  Step process_ascii_mode(const KeyPress& press);
+  ProcessResult request_voice_input();
+  ProcessResult commit_direct(std::string text);
+  ProcessResult commit_mark_or_reject(const KeyPress& press);
+  void show_as_typed();
   char uv_mode_trigger(const KeyEvent& key, const OutputOptions& options) const;
+
+  // mode_keys.cpp: the last step, for the processor of the mode
+  ProcessResult process_mode_key(KeyPress& press);
+  Step type_code_key(KeyPress& press);
   static bool is_main_candidate_command(const KeyEvent& key, const Context& context);
   ProcessResult type_into_composition(char c, bool literal, const OutputOptions& options);
+  Step type_fifth_wubi_key(KeyPress& press);
+  ProcessResult run_processor(KeyPress& press);
+  ProcessResult translate_after_key(KeyPress& press);
+  void translate_again(const QueryDeadline& deadline);
+  bool translate_next_page(KeyPress& press);
+  void note_translation(const KeyPress& press, int64_t microseconds);
+
+  // expanded_keys.cpp
+  bool expand_allowed() const;
+  Step handle_expanded_key(const KeyEvent& key);
+  ProcessResult choose_expanded(int index);
 
   // commit.cpp
   bool dispatch_candidate_selection(int index, const QueryDeadline& deadline);
+  CandidatePick pick_of(int index) const;
   bool finalize_selection(const CandidateEntry& entry);
   void apply_commit_learning_plan();
   std::string english_auto_space() const;
+  bool aux_data_ready() const;
 
   // punctuation.cpp
   bool handle_punctuation(const KeyEvent& key, const OutputOptions& options);
   bool handle_full_shape(const KeyEvent& key, const OutputOptions& options);
   void commit_with_punctuation(const std::string& text);
-  std::string punctuation_text(const PunctEntry& entry, const std::string& key, bool advance);
+  std::string punctuation_text(const PunctEntry& entry, char key, bool advance);
   std::string key_value(char c, const OutputOptions& options, bool advance);
   bool commit_key_auto_pair(char c, const OutputOptions& options);
   bool commit_auto_pair(const std::string& text, const std::string& closing,
                         const OutputOptions& options);
   bool type_english_auto_pair(const KeyEvent& key, const OutputOptions& options);
-  std::pair<bool, ProcessResult> process_english_key(const KeyEvent& key,
-                                                     const OutputOptions& options);
+
+  // english_keys.cpp: words typed in ASCII mode
+  Step process_english_key(const KeyEvent& key, const OutputOptions& options);
+  ProcessResult edit_english_word(const KeyEvent& key, const OutputOptions& options);
+  ProcessResult choose_english_word(const std::string& word, const std::string& behind);
   void learn_english_commit(const std::string& typed, const std::string& text);
+  void refresh_english_candidates();
 
   // context_memory.cpp
   std::string live_vexa_history() const;
-  void refresh_english_candidates();
 
   // engine/pages/: model stages and plugins
   bool stage_active(ModelScenario scenario, bool plugin, CompositionScheme scheme) const;
@@ -221,7 +269,7 @@ class Engine {
   void rank_with_plugin(const CompositionState& state, TranslationResult& page,
                         const ExactSpelling& exact);
   bool rank_english_with_plugin(const CompositionState& state, const std::string& typed,
-                                std::vector<std::string>& words);
+                                std::vector<EnglishWord>& words);
 
   // engine/pages/: literal letters, special modes, slots
   TranslationResult translate_literal_letters(const CompositionState& state, int page, int offset,
@@ -319,7 +367,7 @@ class Engine {
   bool context_from_client_ = false;
   std::chrono::steady_clock::time_point context_stamp_{};
 
-  QueryBudget search_budget_;
+  const QueryBudget search_budget_;
   uint32_t translations_ = 0;  // for the trace
   uint32_t pool_builds_ = 0;
   uint32_t pool_timeouts_ = 0;
