@@ -76,6 +76,10 @@ ProcessResult Engine::run_key_road(KeyPress& press, int visible_count) {
   if (const Step end = process_voice_key(key)) return *end;
   refresh_key_state(press, visible_count);
   if (const Step end = process_switch_keys(press)) return *end;
+  if (!context_.commit_text.empty()) {  // a switch key committed
+    apply_commit_learning_plan();
+    return ProcessResult::committed;
+  }
   if (const Step end = process_voice_capture(key)) return *end;
   update_learning_receipt(key);
   if (const Step end = process_shortcuts(press)) return *end;
@@ -317,10 +321,6 @@ Engine::Step Engine::process_direct_keys(const KeyPress& press) {
                    handle_full_shape(press.key, press.options)
                ? ProcessResult::committed
                : ProcessResult::rejected;
-  }
-  if (!context_.commit_text.empty()) {  // a switch key committed
-    apply_commit_learning_plan();
-    return ProcessResult::committed;
   }
   return process_english_key(press.key, press.options);
 }
