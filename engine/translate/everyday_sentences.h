@@ -39,7 +39,7 @@ inline constexpr EverydaySentence kEverydaySentences[] = {
     {"wobutaimingbainideyisi", "我不太明白你的意思"},
     {"zhunishengrikuaile", "祝你生日快乐"},
     {"bangwodayigedianhua", "帮我打一个电话"},
-    {"zhejiacanguandecaihenhaochi", "这家餐馆的菜很好吃"},
+    {"zhejiafanguandecaihenhaochi", "这家饭馆的菜很好吃"},
     {"wodediannaohuaile", "我的电脑坏了"},
     {"xiagexingqikaishifangjia", "下个星期开始放假"},
     {"zhongguodelishihenchang", "中国的历史很长"},

@@ -7,6 +7,7 @@ import re
 
 import characters
 import packages
+import phrases
 
 WORDS = pathlib.Path(__file__).parent.parent / "words"
 USES = 1_000_000_000  # weights are uses per this many words
@@ -83,6 +84,7 @@ def main():
         if line and not line.startswith("#"):
             text, reading, weight = line.split("\t")
             weights[text, tuple(reading.split(":"))] = int(weight)
+    weights.update(phrases.phrase_weights(weights))
 
     letters = set("bcdfghijklmnpqrstuvwxyz")
     rows = []
