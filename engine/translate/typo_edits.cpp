@@ -204,6 +204,7 @@ struct PinyinTranslator::Typos {
   };
 
   std::vector<TypoEdit> run(TypoStep step);
+  const std::vector<size_t>& starts_before(size_t position);
   Reading read(const Change& change);
   std::vector<size_t> boundaries(const Change& change, const Reading& reading) const;
   std::optional<Option> judge(const Change& change, const Reading& reading, TypoStep step);
@@ -215,6 +216,8 @@ struct PinyinTranslator::Typos {
   TypoSpellings& spellings;
   KeyReadings keys;
   size_t scored = 0;
+  std::vector<size_t> starts;  // before the position `starts_of`
+  size_t starts_of = 0;
 };
 
 std::vector<TypoEdit> PinyinTranslator::typo_edits(const std::string& input, TypoStep step,
@@ -252,8 +255,9 @@ std::vector<TypoEdit> PinyinTranslator::Typos::run(TypoStep step) {
   std::stable_sort(changes.begin(), changes.end(),
                    [](const Change& a, const Change& b) { return a.position > b.position; });
   std::vector<Option> options;
+  uint64_t step_count = 0;
   for (const Change& change : changes) {
-    if (deadline.passed()) break;
+    if (deadline.passed_at(step_count++)) break;
     const Reading reading = read(change);
     if (reading.syllables == kUnreadable) continue;
     std::optional<Option> option = judge(change, reading, step);
@@ -287,32 +291,44 @@ std::vector<TypoEdit> PinyinTranslator::Typos::run(TypoStep step) {
   return edits;
 }
 
+// The places before `position` from which a syllable may reach over it.
+const std::vector<size_t>& PinyinTranslator::Typos::starts_before(size_t position) {
+  if (position == starts_of) return starts;
+  starts_of = position;
+  starts.clear();
+  for (size_t i = position - std::min(position, TypoSpellings::kWindow - 1); i < position; ++i) {
+    if (keys.front[i] != kUnreadable &&
+        spellings.starts_syllable(std::string_view(input).substr(i, position - i))) {
+      starts.push_back(i);
+    }
+  }
+  return starts;
+}
+
 // One syllable reaches over the change; what comes before and behind it is known.
 PinyinTranslator::Typos::Reading PinyinTranslator::Typos::read(const Change& change) {
-  constexpr size_t kReach = TypoSpellings::kWindow - 1;
   const size_t start = change.position;
   const size_t end = change.end();
-  const size_t first = start - std::min(start, kReach);
-  const std::string changed =
-      change.apply(input.substr(first, start - first + 2 + TypoSpellings::kWindow), first);
   const auto rest = [&](size_t position) { return keys.rest[position + change.length_change()]; };
-
   Reading best;
   const auto consider = [&best](int32_t syllables, size_t from, size_t to) {
     if (syllables < best.syllables) best = {syllables, from, to};
   };
-  for (size_t i = first; i <= start; ++i) {
-    if (keys.front[i] == kUnreadable) continue;
-    if (i == end) {
-      consider(keys.front[i] + rest(i), i, i);
-      break;
-    }
-    const TypoSpellings::Lengths& lengths = spellings.at(changed, i - first);
-    for_each_length(lengths.ends, [&](size_t length) {
+  const auto consider_from = [&](size_t i) {
+    constexpr size_t kMostTyped = TypoSpellings::kWindow + 1;  // a removed letter is one more
+    const std::string changed = change.apply(input.substr(i, kMostTyped), i);
+    const TypoSpellings::Lengths& lengths = spellings.at(changed, 0);
+    for_each_length(lengths.strict_ends, [&](size_t length) {
       const size_t to = i + length;
-      if (to < end || (to > start && (lengths.strict_ends >> length & 1) == 0)) return;
-      consider(keys.front[i] + 1 + rest(to), i, to);
+      if (to >= end && to > start) consider(keys.front[i] + 1 + rest(to), i, to);
     });
+  };
+  for (const size_t i : starts_before(start)) consider_from(i);
+  if (keys.front[start] == kUnreadable) return best;
+  if (start == end) {
+    consider(keys.front[start] + rest(start), start, start);
+  } else {
+    consider_from(start);
   }
   return best;
 }
