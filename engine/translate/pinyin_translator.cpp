@@ -48,6 +48,7 @@ void PinyinTranslator::clear_query_cache() {
 
 void PinyinTranslator::forget_answers() {
   query_cache_.clear();
+  typed_words_.clear();
   aux_cache_.clear();
   aux_pools_.clear();
 }

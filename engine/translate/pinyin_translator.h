@@ -48,6 +48,12 @@ struct PageComposition {
   bool list_cut = false;  // the page did not hold all that was found
 };
 
+// A word that some letters may stand for, on the scale of sentences.
+struct TypedWord {
+  int64_t score = 0;
+  Candidate candidate;
+};
+
 class PinyinTranslator : public ITranslator {
  public:
   PinyinTranslator();
@@ -184,7 +190,9 @@ class PinyinTranslator : public ITranslator {
                           const std::vector<SegmentedPath>* segments) const;
   std::vector<Candidate> compose_typed_spans(const std::string& input, size_t max_results,
                                              const QueryBudget* budget, SpanScorer* scorer,
-                                             const std::vector<size_t>* boundaries) const;
+                                             const std::vector<size_t>* boundaries);
+  const std::vector<TypedWord>& typed_words(const std::string& typed);
+  std::vector<TypedWord> find_typed_words(const std::string& typed, int32_t asked) const;
   bool insert_unfinished_sentence(const TranslationRequest& request, size_t found,
                                   std::vector<CandidateEntry>* entries);
 
@@ -230,6 +238,8 @@ class PinyinTranslator : public ITranslator {
   // Each clock stamps the uses of its list, whose oldest entry makes room.
   std::vector<QueryCacheEntry> query_cache_;
   uint64_t query_clock_ = 0;
+  std::unordered_map<std::string, std::vector<TypedWord>> typed_words_;
+  QueryCacheVersions typed_words_versions_;
   std::vector<AuxPool> aux_pools_;
   uint64_t aux_pool_clock_ = 0;
   AuxPool spare_aux_pool_;  // one that may not be kept

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <deque>
 #include <limits>
 #include <string_view>
 #include <unordered_map>
@@ -22,16 +23,12 @@ namespace {
 constexpr size_t kLongestSpan = 14;     // letters
 constexpr int64_t kScoreMargin = 4605;  // ln 100: worse sentences are left out
 
-struct SpanWord {
-  size_t end = 0;
-  int64_t score = 0;
-  Candidate candidate;
-};
+constexpr size_t kMostSpans = 2048;     // remembered
 
 struct Node {
   int64_t score = 0;
   uint16_t words = 0;
-  const SpanWord* word = nullptr;
+  const TypedWord* word = nullptr;
   uint32_t parent = 0;
 };
 
@@ -48,11 +45,11 @@ struct Limits {
 };
 constexpr Limits kScoredLimits{64, 64, 24, 32, 8};
 
-Candidate make_sentence(const std::string& input, const std::vector<const SpanWord*>& words,
+Candidate make_sentence(const std::string& input, const std::vector<const TypedWord*>& words,
                         int64_t total) {
   Candidate sentence;
   sentence.weight = std::numeric_limits<int32_t>::max();
-  for (const SpanWord* word : words) {
+  for (const TypedWord* word : words) {
     if (!sentence.syllables.empty()) sentence.syllables += ':';
     sentence.syllables += word->candidate.syllables;
     sentence.text += word->candidate.text;
@@ -63,6 +60,17 @@ Candidate make_sentence(const std::string& input, const std::vector<const SpanWo
   sentence.model_value = std::min<int64_t>(total, -1);
   sentence.score = sentence_score(total);
   return sentence;
+}
+
+struct SpanWord {
+  size_t end;
+  const TypedWord* word;
+};
+
+void keep_best(size_t most, std::vector<TypedWord>* words) {
+  std::stable_sort(words->begin(), words->end(),
+                   [](const TypedWord& a, const TypedWord& b) { return a.score > b.score; });
+  if (words->size() > most) words->resize(most);
 }
 
 // Keeps the best nodes of a position, and few that end in single characters after
@@ -86,9 +94,34 @@ void prune(const std::vector<Node>& nodes, const Limits& limits, std::vector<uin
 
 }  // namespace
 
+std::vector<TypedWord> PinyinTranslator::find_typed_words(const std::string& typed,
+                                                          int32_t asked) const {
+  std::vector<TypedWord> words;
+  std::unordered_set<std::string_view> texts;
+  IndexedFastResult found = lookup_indexed_fast(typed, asked, nullptr);
+  for (const Candidate& candidate : found.candidates) {
+    if (candidate.syllables.empty() || texts.contains(candidate.text)) continue;
+    const int64_t score = pinyin_internal::typed_span_credibility(typed, candidate.syllables);
+    if (score == std::numeric_limits<int64_t>::lowest()) continue;
+    texts.insert(candidate.text);
+    words.push_back({score + word_score(candidate.weight), candidate});
+  }
+  return words;
+}
+
+// Most stretches of the input were there before the last key.
+const std::vector<TypedWord>& PinyinTranslator::typed_words(const std::string& typed) {
+  const auto [known, added] = typed_words_.try_emplace(typed);
+  if (added) {
+    known->second = find_typed_words(typed, Limits{}.words_asked);
+    keep_best(Limits{}.words_kept, &known->second);
+  }
+  return known->second;
+}
+
 std::vector<Candidate> PinyinTranslator::compose_typed_spans(
     const std::string& input, size_t max_results, const QueryBudget* budget, SpanScorer* scorer,
-    const std::vector<size_t>* boundaries) const {
+    const std::vector<size_t>* boundaries) {
   constexpr size_t kNoBoundary = SIZE_MAX;
   const size_t size = input.size();
   std::vector<Candidate> sentences;
@@ -98,28 +131,26 @@ std::vector<Candidate> PinyinTranslator::compose_typed_spans(
   if (scorer != nullptr) {
     for (size_t i = 0; i < boundaries->size(); ++i) boundary[(*boundaries)[i]] = i;
   }
+  const QueryCacheVersions versions = query_cache_versions();
+  if (!(versions == typed_words_versions_) || typed_words_.size() > kMostSpans) {
+    typed_words_.clear();
+    typed_words_versions_ = versions;
+  }
 
-  const auto words_of = [&](size_t start, size_t end) {
-    const std::string typed = input.substr(start, end - start);
-    std::vector<SpanWord> words;
-    std::unordered_set<std::string_view> texts;
-    IndexedFastResult found = lookup_indexed_fast(typed, limits.words_asked, nullptr);
-    for (Candidate& candidate : found.candidates) {
-      if (candidate.syllables.empty() || texts.contains(candidate.text)) continue;
-      int64_t score = pinyin_internal::typed_span_credibility(typed, candidate.syllables);
-      if (score == std::numeric_limits<int64_t>::lowest()) continue;
-      score += word_score(candidate.weight);
-      if (scorer != nullptr && !scorer->sequential()) {
+  std::deque<std::vector<TypedWord>> scored;
+  const auto scored_words = [&](size_t start, size_t end) -> const std::vector<TypedWord>& {
+    std::vector<TypedWord>& words = scored.emplace_back(
+        find_typed_words(input.substr(start, end - start), limits.words_asked));
+    if (!scorer->sequential()) {
+      std::erase_if(words, [&](TypedWord& word) {
         double ln_p = 0;
-        if (!scorer->score(candidate.text, boundary[start], boundary[end], &ln_p)) continue;
-        score = std::llround(ln_p * 1000 + scorer->word_weight() * static_cast<double>(score));
-      }
-      texts.insert(candidate.text);
-      words.push_back({end, score, candidate});
+        if (!scorer->score(word.candidate.text, boundary[start], boundary[end], &ln_p)) return true;
+        word.score =
+            std::llround(ln_p * 1000 + scorer->word_weight() * static_cast<double>(word.score));
+        return false;
+      });
     }
-    std::stable_sort(words.begin(), words.end(),
-                     [](const SpanWord& a, const SpanWord& b) { return a.score > b.score; });
-    if (words.size() > limits.words_kept) words.resize(limits.words_kept);
+    keep_best(limits.words_kept, &words);
     return words;
   };
   const auto words_from = [&](size_t start) {
@@ -129,14 +160,16 @@ std::vector<Candidate> PinyinTranslator::compose_typed_spans(
         continue;
       }
       if (budget != nullptr && budget->deadline.passed()) break;
-      std::vector<SpanWord> found = words_of(start, end);
-      std::move(found.begin(), found.end(), std::back_inserter(words));
+      const std::vector<TypedWord>& found = scorer != nullptr
+                                                ? scored_words(start, end)
+                                                : typed_words(input.substr(start, end - start));
+      for (const TypedWord& word : found) words.push_back({end, &word});
     }
     return words;
   };
 
   std::unordered_set<std::string> taken;
-  const auto take = [&](const std::vector<const SpanWord*>& words, int64_t total) {
+  const auto take = [&](const std::vector<const TypedWord*>& words, int64_t total) {
     Candidate sentence = make_sentence(input, words, total);
     if (taken.insert(sentence.text).second) sentences.push_back(std::move(sentence));
   };
@@ -149,7 +182,7 @@ std::vector<Candidate> PinyinTranslator::compose_typed_spans(
       words[start] = words_from(start);
       for (const SpanWord& word : words[start]) {
         lattice[i].push_back(
-            {static_cast<uint16_t>(boundary[word.end]), word.score, &word.candidate});
+            {static_cast<uint16_t>(boundary[word.end]), word.word->score, &word.word->candidate});
       }
     }
     QueryDeadline deadline = budget != nullptr ? budget->deadline : QueryDeadline{};
@@ -161,9 +194,9 @@ std::vector<Candidate> PinyinTranslator::compose_typed_spans(
       if (path.words.size() < 2) continue;
       if (sentences.empty()) best = path.total;
       if (sentences.size() == max_results || path.total < best - kScoreMargin) break;
-      std::vector<const SpanWord*> sentence;
+      std::vector<const TypedWord*> sentence;
       for (const auto& [start, edge] : path.words) {
-        sentence.push_back(&words[(*boundaries)[start]][edge]);
+        sentence.push_back(words[(*boundaries)[start]][edge].word);
       }
       take(sentence, path.total);
     }
@@ -180,8 +213,8 @@ std::vector<Candidate> PinyinTranslator::compose_typed_spans(
       if (nodes[parent].words == limits.sentence_words) continue;
       for (const SpanWord& word : words[start]) {
         positions[word.end].push_back(static_cast<uint32_t>(nodes.size()));
-        nodes.push_back({nodes[parent].score + word.score,
-                         static_cast<uint16_t>(nodes[parent].words + 1), &word, parent});
+        nodes.push_back({nodes[parent].score + word.word->score,
+                         static_cast<uint16_t>(nodes[parent].words + 1), word.word, parent});
       }
     }
     for (size_t later = start + 1; later <= size; ++later) {
@@ -197,7 +230,7 @@ std::vector<Candidate> PinyinTranslator::compose_typed_spans(
     if (sentences.size() == max_results || nodes[end].score < nodes[ends[0]].score - kScoreMargin) {
       break;
     }
-    std::vector<const SpanWord*> sentence;
+    std::vector<const TypedWord*> sentence;
     for (uint32_t node = end; node != 0; node = nodes[node].parent) {
       sentence.push_back(nodes[node].word);
     }
