@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "engine/dict/dict.h"
+#include "engine/english/english_lexicon.h"
 #include "engine/spelling/typo_suppressions.h"
 #include "engine/translate/composer.h"
 #include "engine/translate/pinyin_translator.h"
@@ -248,6 +249,8 @@ std::vector<TypoEdit> PinyinTranslator::Typos::run(TypoStep step) {
   const bool whole = step == TypoStep::whole_input;
   const bool readable = keys.rest[0] != kUnreadable;
   if (whole == readable || (whole && reads_as_initials(&spellings, input))) return {};
+  const auto english = EnglishLexicon::shared();
+  if (english != nullptr && english->has_prefix(input)) return {};
 
   // Mistakes near the place where reading breaks off, or where the user types, are likeliest.
   const size_t reference = whole ? keys.furthest : input.size();
