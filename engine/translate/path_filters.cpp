@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <span>
 #include <unordered_map>
 
 #include "engine/dict/dict.h"
@@ -123,33 +124,63 @@ void keep_separator_matches(const std::string& input, std::vector<Candidate>* ca
   });
 }
 
+namespace {
+
+// The words that the dictionary has for stretches of syllables. Paths share most of
+// their stretches, so each is looked up once.
+class KnownWords {
+ public:
+  explicit KnownWords(const Dict& dict) : dict_(dict) {}
+
+  struct Stretch {
+    bool begins_word = false;
+    bool is_word = false;
+    uint32_t number = 0;
+  };
+
+  // Of the stretch `before`, which ends where this one's last syllable starts.
+  Stretch extend(const Stretch& before, std::span<const uint32_t> ids) {
+    const uint64_t key = uint64_t{before.number} << 32 | ids.back();
+    const auto [known, added] = stretches_.try_emplace(key);
+    if (added && ids.back() != Dict::kUnknownSyllable && dict_.has_prefix(ids)) {
+      known->second = {true, !dict_.lookup_by_ids(ids, 1, nullptr, nullptr, true).empty(),
+                       static_cast<uint32_t>(stretches_.size())};
+    }
+    return known->second;
+  }
+
+ private:
+  const Dict& dict_;
+  std::unordered_map<uint64_t, Stretch> stretches_;
+};
+
+}  // namespace
+
 void keep_letter_word_readings(const Dict& dict, std::vector<SegmentedPath>* paths) {
   if (std::none_of(paths->begin(), paths->end(), path_has_letter_unit)) return;
 
-  std::unordered_map<std::string, bool> words;
+  KnownWords words(dict);
   std::vector<uint32_t> ids;
-  const auto is_word = [&](const SegmentedPath& path, size_t begin, size_t end) {
-    std::string key;
-    for (size_t i = begin; i < end; ++i) key.append(path.syllables[i]).push_back(':');
-    const auto [known, added] = words.try_emplace(std::move(key), false);
-    if (!added) return known->second;
-    ids.clear();
-    for (size_t i = begin; i < end; ++i) {
-      ids.push_back(dict.syllable_to_id(path.syllables[i]));
-      if (ids.back() == Dict::kUnknownSyllable) return false;
-    }
-    return known->second = !dict.lookup_by_ids(ids, 1, nullptr, nullptr, true).empty();
-  };
+  std::vector<bool> open;  // letter units that no word has explained yet
   const auto letters_belong_to_words = [&](const SegmentedPath& path) {
     const size_t count = path.syllables.size();
-    std::vector<bool> open(count);  // letter units that no word has explained yet
-    for (size_t i = 0; i < count; ++i) open[i] = is_letter_unit(path.syllables[i]);
+    ids.clear();
+    open.clear();
+    for (const std::string& syllable : path.syllables) {
+      ids.push_back(dict.syllable_to_id(syllable));
+      open.push_back(is_letter_unit(syllable));
+      if (open.back() && ids.back() == Dict::kUnknownSyllable) return false;
+    }
     for (size_t begin = 0; begin < count; ++begin) {
+      KnownWords::Stretch stretch;
       bool any_open = false;
       for (size_t end = begin + 1; end <= std::min(count, begin + kLongestLetterWord); ++end) {
         any_open = any_open || open[end - 1];
-        if (!any_open || !is_word(path, begin, end)) continue;
-        std::fill(open.begin() + begin, open.begin() + end, false);
+        stretch = words.extend(stretch, std::span(ids).subspan(begin, end - begin));
+        if (!stretch.begins_word) break;
+        if (!any_open || !stretch.is_word) continue;
+        std::fill(open.begin() + static_cast<ptrdiff_t>(begin),
+                  open.begin() + static_cast<ptrdiff_t>(end), false);
         any_open = false;
       }
     }

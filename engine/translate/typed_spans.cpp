@@ -23,7 +23,7 @@ namespace {
 constexpr size_t kLongestSpan = 14;     // letters
 constexpr int64_t kScoreMargin = 4605;  // ln 100: worse sentences are left out
 
-constexpr size_t kMostSpans = 2048;     // remembered
+constexpr size_t kMostSpans = 2048;  // remembered
 
 struct Node {
   int64_t score = 0;
@@ -139,8 +139,8 @@ std::vector<Candidate> PinyinTranslator::compose_typed_spans(
 
   std::deque<std::vector<TypedWord>> scored;
   const auto scored_words = [&](size_t start, size_t end) -> const std::vector<TypedWord>& {
-    std::vector<TypedWord>& words = scored.emplace_back(
-        find_typed_words(input.substr(start, end - start), limits.words_asked));
+    std::vector<TypedWord>& words =
+        scored.emplace_back(find_typed_words(input.substr(start, end - start), limits.words_asked));
     if (!scorer->sequential()) {
       std::erase_if(words, [&](TypedWord& word) {
         double ln_p = 0;
