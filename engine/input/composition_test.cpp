@@ -4,6 +4,9 @@
 
 #include "engine/input/commit_learning_plan.h"
 #include "engine/input/composition_presentation.h"
+#include "engine/schemes/spellings_trie.h"
+#include "engine/spelling/pinyin_resource_set.h"
+#include "resources/make/spellings_writer.h"
 
 namespace mivora {
 namespace {
@@ -135,6 +138,34 @@ TEST(CompositionPresentation, ShowsWhereSyllablesStart) {
 
   ASSERT_TRUE(state.enter_aux('`'));
   EXPECT_EQ(derive_composition_presentation(state, options).display_text, "我xi'huan'ma`");
+}
+
+TEST(CompositionPresentation, SplitsPinyinWhereTheCandidateDoes) {
+  const auto pinyin = PinyinResourceSet::create_from_bytes(
+      "full_pinyin", PinyinSchemeKind::full_pinyin,
+      serialize_spellings_trie(kolva::resources::pinyin_spellings()), nullptr);
+  ASSERT_TRUE(pinyin);
+  struct Case {
+    const char* input;
+    size_t focus;
+    const char* syllables;  // of the highlighted candidate
+    const char* shown;      // the focus in brackets
+  };
+  for (const Case& c : {Case{"xianshi", 7, "xian:shi", "[xian'shi]"},
+                        {"xianshi", 7, "xi:an:shi", "[xi'an'shi]"},
+                        {"xianshi", 4, "xian", "[xian]'shi"},
+                        {"xi'anshi", 8, "xi:an:shi", "[xi'an'shi]"},
+                        {"xianNH", 4, "", "[xian]'N'H"}}) {
+    PresentationOptions options;
+    options.resources = pinyin.get();
+    options.show_syllables = true;
+    options.focus_length = c.focus;
+    options.preferred_syllables = c.syllables;
+    const CompositionPresentation shown = derive_composition_presentation(typed(c.input), options);
+    std::string text = shown.display_text;
+    text.insert(shown.focus_end, "]").insert(shown.focus_start, "[");
+    EXPECT_EQ(text, c.shown);
+  }
 }
 
 }  // namespace

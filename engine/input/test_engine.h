@@ -14,6 +14,7 @@
 #include "engine/input/punctuation_table.h"
 #include "engine/input/symbol_table.h"
 #include "engine/schemes/spellings_trie.h"
+#include "platform/data_folders.h"
 #include "platform/test_folder.h"
 #include "resources/make/dict_writer.h"
 #include "resources/make/spellings_writer.h"
@@ -26,6 +27,7 @@ class EngineTest : public testing::Test {
 
   // Chinese marks, symbols and both input methods.
   void start(const Words& words, const Words& wubi_words = {{"工", "aaaa", 9}}) {
+    set_data_dir(KOLVA_TEST_DATA);  // English words
     using kolva::resources::write_pinyin_dict;
     using kolva::resources::write_wubi_dict;
     ASSERT_TRUE(write_pinyin_dict(folder_ / "p", words));
