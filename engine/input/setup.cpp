@@ -295,6 +295,47 @@ void Engine::replace_runtime_state(std::shared_ptr<const EngineRuntimeState> sta
   restore_composition(std::move(*held), mode == input_mode_ && style == pinyin_style_);
 }
 
+void Engine::switch_mode(InputMode mode) { rebuild_pipeline(mode, false); }
+
+// What was typed is read anew.
+void Engine::set_pinyin_style(PinyinStyle style) {
+  if (style != PinyinStyle::shuangpin) style = PinyinStyle::full;
+  if (style == pinyin_style_) return;
+  pinyin_style_ = style;
+  if (input_mode_ != InputMode::pinyin) return;
+
+  std::string typed;
+  if (context_.composition.scheme == CompositionScheme::pinyin && !english_active_) {
+    for (const ConvertedSegment& segment : context_.composition.segments) typed += segment.input;
+    typed += context_.composition.input;
+  }
+  rebuild_pipeline(InputMode::pinyin, true);
+  if (!typing_shuangpin()) std::erase(typed, ';');
+  if (!translator_ || !context_.start_composition(CompositionScheme::pinyin, typed, typed.size())) {
+    return;
+  }
+  TranslationResult page = translate_current_composition(key_deadline());
+  if (page.status != TranslationStatus::nothing) context_.update_translation(std::move(page));
+}
+
+void Engine::set_sentence_composition_enabled(bool enabled) {
+  sentence_composition_ = enabled;
+  if (translator_) translator_->set_sentence_composition_enabled(enabled);
+}
+
+void Engine::set_voice_key_from_client(bool client) {
+  client_handles_voice_key_ = client;
+  if (client) voice_input_key_ = {};
+}
+
+void Engine::clear_query_cache() {
+  if (translator_) translator_->clear_query_cache();
+}
+
+const MethodTraits& Engine::pinyin_method() const {
+  return method_traits_for(CompositionScheme::pinyin);
+}
+
 void Engine::reset_composition_state() {
   rank_page_memory = {};
   compose_page_memory = {};
