@@ -197,6 +197,10 @@ struct PinyinTranslator::Typos {
     size_t distance = 0;
     std::optional<double> score;
   };
+  struct Start {
+    size_t position;
+    uint32_t next_letters;  // that may follow the letters up to the change
+  };
   // The cheapest way to read the input after a change.
   struct Reading {
     int32_t syllables = kUnreadable;
@@ -205,7 +209,7 @@ struct PinyinTranslator::Typos {
   };
 
   std::vector<TypoEdit> run(TypoStep step);
-  const std::vector<size_t>& starts_before(size_t position);
+  const std::vector<Start>& starts_over(size_t position);
   Reading read(const Change& change);
   std::vector<size_t> boundaries(const Change& change, const Reading& reading) const;
   std::optional<Option> judge(const Change& change, const Reading& reading, TypoStep step);
@@ -217,7 +221,7 @@ struct PinyinTranslator::Typos {
   TypoSpellings& spellings;
   KeyReadings keys;
   size_t scored = 0;
-  std::vector<size_t> starts;  // before the position `starts_of`
+  std::vector<Start> starts;  // over the position `starts_of`
   size_t starts_of = 0;
 };
 
@@ -294,17 +298,19 @@ std::vector<TypoEdit> PinyinTranslator::Typos::run(TypoStep step) {
   return edits;
 }
 
-// The places before `position` from which a syllable may reach over it.
-const std::vector<size_t>& PinyinTranslator::Typos::starts_before(size_t position) {
+// The places from which a syllable may reach over a change at `position`.
+const std::vector<PinyinTranslator::Typos::Start>& PinyinTranslator::Typos::starts_over(
+    size_t position) {
   if (position == starts_of) return starts;
   starts_of = position;
   starts.clear();
   for (size_t i = position - std::min(position, TypoSpellings::kWindow - 1); i < position; ++i) {
-    if (keys.front[i] != kUnreadable &&
-        spellings.starts_syllable(std::string_view(input).substr(i, position - i))) {
-      starts.push_back(i);
-    }
+    if (keys.front[i] == kUnreadable) continue;
+    const uint32_t next = spellings.next_letters(std::string_view(input).substr(i, position - i));
+    if (next != 0) starts.push_back({i, next});
   }
+  constexpr uint32_t kAnyLetter = (1u << 26) - 1;
+  if (keys.front[position] != kUnreadable) starts.push_back({position, kAnyLetter});
   return starts;
 }
 
@@ -317,21 +323,21 @@ PinyinTranslator::Typos::Reading PinyinTranslator::Typos::read(const Change& cha
   const auto consider = [&best](int32_t syllables, size_t from, size_t to) {
     if (syllables < best.syllables) best = {syllables, from, to};
   };
-  const auto consider_from = [&](size_t i) {
+  for (const Start& from : starts_over(start)) {
+    if (from.position == end) {
+      consider(keys.front[end] + rest(end), end, end);
+      break;
+    }
     constexpr size_t kMostTyped = TypoSpellings::kWindow + 1;  // a removed letter is one more
-    const std::string changed = change.apply(input.substr(i, kMostTyped), i);
+    const std::string changed =
+        change.apply(input.substr(from.position, kMostTyped), from.position);
+    const size_t kept = start - from.position;
+    if (kept == changed.size() || (from.next_letters >> (changed[kept] - 'a') & 1) == 0) continue;
     const TypoSpellings::Lengths& lengths = spellings.at(changed, 0);
     for_each_length(lengths.strict_ends, [&](size_t length) {
-      const size_t to = i + length;
-      if (to >= end && to > start) consider(keys.front[i] + 1 + rest(to), i, to);
+      const size_t to = from.position + length;
+      if (to >= end && to > start) consider(keys.front[from.position] + 1 + rest(to), from.position, to);
     });
-  };
-  for (const size_t i : starts_before(start)) consider_from(i);
-  if (keys.front[start] == kUnreadable) return best;
-  if (start == end) {
-    consider(keys.front[start] + rest(start), start, start);
-  } else {
-    consider_from(start);
   }
   return best;
 }

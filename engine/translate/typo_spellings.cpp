@@ -45,21 +45,30 @@ const TypoSpellings::Lengths& TypoSpellings::at(std::string_view input, size_t p
   return lengths;
 }
 
-bool TypoSpellings::starts_syllable(std::string_view text) {
-  if (text.empty() || text.size() > kWindow) return false;
-  const auto [known, added] = starts_.try_emplace(pack(text), false);
+uint32_t TypoSpellings::next_letters(std::string_view text) {
+  if (text.empty() || text.size() > kWindow) return 0;
+  const auto [known, added] = next_letters_.try_emplace(pack(text), 0);
   if (!added) return known->second;
-  pinyin_->index().visit_completions(
-      text, policy_.fuzzy, policy_.fuzzy_groups, [&](const SpellingsIndex::View& match) {
-        if (match.kind != kPartialSpelling && !is_letter_unit(match.syllable)) known->second = true;
-      });
+  for (char letter = 'a'; letter <= 'z'; ++letter) {
+    const std::string longer = std::string(text) + letter;
+    bool begins = false;
+    const auto visit = [&begins](const SpellingsIndex::View& match) {
+      begins = begins || (match.kind != kPartialSpelling && !is_letter_unit(match.syllable));
+    };
+    pinyin_->index().visit_completions(longer, policy_.fuzzy, policy_.fuzzy_groups, visit);
+    pinyin_->index().visit_prefixes(longer, policy_.fuzzy, policy_.fuzzy_groups,
+                                    [&](const SpellingsIndex::View& match) {
+                                      if (match.end == longer.size()) visit(match);
+                                    });
+    if (begins) known->second |= 1u << (letter - 'a');
+  }
   return known->second;
 }
 
 void TypoSpellings::trim() {
-  if (readings_.size() + starts_.size() <= kMostRemembered) return;
+  if (readings_.size() + next_letters_.size() <= kMostRemembered) return;
   readings_.clear();
-  starts_.clear();
+  next_letters_.clear();
 }
 
 }  // namespace mivora

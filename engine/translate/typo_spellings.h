@@ -43,7 +43,9 @@ struct TypoSpellings {
 
   // Of the letters from `position` on. The reference holds until `trim`.
   const Lengths& at(std::string_view input, size_t position);
-  bool starts_syllable(std::string_view text);
+  // The letters that may follow these in a syllable: bit 0 for a.
+  uint32_t next_letters(std::string_view text);
+  bool starts_syllable(std::string_view text) { return next_letters(text) != 0; }
   void trim();
 
  private:
@@ -51,7 +53,7 @@ struct TypoSpellings {
   PinyinQueryPolicy policy_;
   // Six letters fit one number.
   std::unordered_map<uint32_t, Lengths> readings_;
-  std::unordered_map<uint32_t, bool> starts_;
+  std::unordered_map<uint32_t, uint32_t> next_letters_;
 };
 
 template <typename Visit>
