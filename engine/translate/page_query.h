@@ -55,6 +55,7 @@ struct PinyinTranslator::PageQuery {
   void compose();
   void put_in_order();
   void cut_page();
+  void hand_on_segments();
 
   bool add_path(const std::vector<std::string>& syllables, Path path);
   void consider_composition(size_t segment);
@@ -95,6 +96,7 @@ struct PinyinTranslator::PageQuery {
   CandidatePage result;
 
   std::vector<SegmentedPath> segments;
+  size_t typed_segments = 0;  // of them; others may follow
   std::vector<Path> paths;
   std::vector<CompositionPathSpec> to_compose;
   bool normal_path = false;                     // some segmentation can be composed

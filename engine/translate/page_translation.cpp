@@ -133,6 +133,7 @@ CandidatePage PinyinTranslator::PageQuery::run() {
   if (translator.sentence_composition_enabled_) compose();
   put_in_order();
   cut_page();
+  hand_on_segments();
   if (cacheable && result.extent_complete) {
     translator.store_query_cache(input, result.page, offset, page_size, versions, result);
   }
@@ -188,6 +189,7 @@ void PinyinTranslator::PageQuery::segment() {
   if (found.timed_out) note_deadline();
   segments = std::move(found.paths);
   keep_letter_word_readings(dict, &segments);
+  typed_segments = segments.size();
   if (!spans_given) return;
   std::erase_if(segments, [this](const SegmentedPath& path) {
     std::vector<size_t> ends;
@@ -416,6 +418,13 @@ void PinyinTranslator::PageQuery::cut_page() {
   for (Candidate& candidate : list) candidate.source = CandidateSource::pinyin;
   result.candidates = std::move(list);
   result.highlight = result.candidates.empty() ? -1 : 0;
+}
+
+// Words for the input's front are looked up next, over the same readings.
+void PinyinTranslator::PageQuery::hand_on_segments() {
+  if (spans_given || deadline_hit || translator.pinyin_ == nullptr) return;
+  segments.resize(typed_segments);
+  translator.last_segments_ = {input, std::move(segments)};
 }
 
 // Brings words of more syllables than the first candidate to the fourth place:

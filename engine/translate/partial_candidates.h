@@ -14,10 +14,12 @@ class Dict;
 namespace pinyin_internal {
 
 // Adds them behind the page's entries. `status` becomes worse when time ran out.
+// `known` are the readings of the input, or null.
 void append_pinyin_partial_candidates(const Dict& dict, const PinyinResourceSet& pinyin,
                                       const PinyinQueryPolicy& policy,
                                       const TranslationRequest& request, bool shuangpin,
-                                      bool learning, std::vector<CandidateEntry>* entries,
+                                      bool learning, const std::vector<SegmentedPath>* known,
+                                      std::vector<CandidateEntry>* entries,
                                       TranslationStatus* status);
 
 }  // namespace pinyin_internal

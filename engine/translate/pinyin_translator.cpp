@@ -49,6 +49,7 @@ void PinyinTranslator::clear_query_cache() {
 void PinyinTranslator::forget_answers() {
   query_cache_.clear();
   typed_words_.clear();
+  last_segments_ = {};
   aux_cache_.clear();
   aux_pools_.clear();
 }

@@ -157,6 +157,12 @@ class PinyinTranslator : public ITranslator {
     std::vector<ShuangpinBridgeToken> tokens;
   };
 
+  // What the last page query read its input as.
+  struct LastSegments {
+    std::string input;
+    std::vector<SegmentedPath> paths;
+  };
+
   struct PageQuery;  // one run of translate_page
   struct Typos;      // one run of typo_edits
 
@@ -234,6 +240,8 @@ class PinyinTranslator : public ITranslator {
   PinyinSegmentor segmentor_;
   bool sentence_composition_enabled_ = true;
   bool candidate_learning_enabled_ = false;
+
+  LastSegments last_segments_;
 
   // Each clock stamps the uses of its list, whose oldest entry makes room.
   std::vector<QueryCacheEntry> query_cache_;

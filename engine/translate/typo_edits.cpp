@@ -336,7 +336,8 @@ PinyinTranslator::Typos::Reading PinyinTranslator::Typos::read(const Change& cha
     const TypoSpellings::Lengths& lengths = spellings.at(changed, 0);
     for_each_length(lengths.strict_ends, [&](size_t length) {
       const size_t to = from.position + length;
-      if (to >= end && to > start) consider(keys.front[from.position] + 1 + rest(to), from.position, to);
+      if (to >= end && to > start)
+        consider(keys.front[from.position] + 1 + rest(to), from.position, to);
     });
   }
   return best;
