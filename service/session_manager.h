@@ -1,0 +1,295 @@
+#pragma once
+
+// All typing sessions of the process, and what they share: dictionaries, settings
+// and the visible modes (Chinese or English, shapes, punctuation, input style).
+// A session is known by its number; a number is never used twice.
+//
+// Any thread may call. Locks are taken in this order, and none is taken while one
+// further down is held: operations, session map, one session, then the leaves
+// (global state, resources, background work). Of the leaves only the global state
+// may be held while another one, the resources, is taken. Slow work never runs
+// under a lock that a key press takes.
+//
+// One source file for each task: session_manager.cpp (sessions and modes), and
+// key_dispatch.cpp, selection.cpp, presentation.cpp, input_state.cpp,
+// config_apply.cpp, user_data.cpp, next_words.cpp, continuation.cpp and
+// plugin_access.cpp.
+
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "engine/config/input_mode.h"
+#include "engine/config/model_providers.h"
+#include "service/process_key_result.h"
+#include "service/shared_resources.h"
+#include "service/user_data_results.h"
+
+namespace mivora {
+
+class ContinuationWorker;
+class NextWordsWorker;
+struct CandidateStateToken;
+struct SessionEntry;
+namespace plugin {
+class Host;
+}
+
+// What the client of a session can do.
+enum ClientCapability : uint64_t {
+  kClientTracksCandidates = 0x1,   // passes the candidate revision back with a choice
+  kClientStructuredPreedit = 0x2,  // syllable boundaries and the focused range
+  kClientBackgroundResults = 0x4,  // candidates may change later; plugins may rank
+  kClientVoice = 0x8,
+  kClientHandlesVoiceKey = 0x10,
+  kClientNextWords = 0x20,
+  kClientAuxSuffix = 0x40,  // shows the aux code in the preedit
+  kClientExpandedPanel = 0x100,
+  kClientNextWordHighlight = 0x200,  // arrow keys move through next words
+  kClientCapabilityMask = 0x3FF,
+};
+
+struct SchemeNames {
+  std::string chinese;
+  std::string english;
+};
+
+class SessionManager {
+ public:
+  // Tells the client of one session that its candidates changed; may be empty.
+  using Notifier = std::function<void()>;
+  using NotifierFactory = std::function<Notifier(uint32_t session)>;
+  using PatchHandler = std::function<void(const std::string& patch)>;
+  // In place of the next-word model: (context, language, count).
+  using NextWordsSource =
+      std::function<std::vector<std::string>(const std::string&, const std::string&, size_t)>;
+
+  SessionManager();
+  ~SessionManager();
+  SessionManager(const SessionManager&) = delete;
+  SessionManager& operator=(const SessionManager&) = delete;
+
+  // Once, before the first session. False when a dictionary does not load.
+  bool initialize(const std::string& pinyin_dictionary,
+                  const std::shared_ptr<const Config>& config);
+  void set_query_deadline(int64_t ms) { query_deadline_ms_ = ms; }  // for later sessions
+
+  uint32_t create_session(uint64_t capabilities);  // 0 on failure
+  void destroy_session(uint32_t session);
+  uint32_t cleanup_idle_sessions(uint32_t threshold_ms);  // how many it ended
+
+  // Keys and choices. A session that is unknown answers `invalid_session`.
+  ProcessKeyResult process_key(uint32_t session, const KeyEvent& key, uint32_t visible_count,
+                               const CaretText& caret, bool expanded_supported,
+                               bool window_visible);
+  // `index` counts within the page, or with `global` in the whole candidate list.
+  // `revision` is that of the candidates which the user saw.
+  ProcessKeyResult select_candidate(uint32_t session, int32_t index, uint64_t revision,
+                                    bool global);
+  ProcessKeyResult commit_composition(uint32_t session);
+  ProcessKeyResult clear_composition(uint32_t session);
+  ProcessKeyResult focus_in(uint32_t session);
+  ProcessKeyResult focus_out(uint32_t session);
+  ProcessKeyResult refresh_candidates(uint32_t session);
+  ProcessKeyResult expanded_panel_action(uint32_t session, ExpandedPanelAction action,
+                                         uint32_t visible_count, bool expanded_supported);
+  bool expanded_candidate_view(uint32_t session, ExpandedCandidateView* view);
+
+  // Modes. They are the same in all sessions.
+  StatusResult get_ime_status(uint32_t session);
+  StatusResult toggle_chinese(uint32_t session);
+  ProcessKeyResult set_chinese_mode(uint32_t session, bool chinese);
+  StatusResult toggle_shape(uint32_t session);
+  StatusResult toggle_punct(uint32_t session);
+  StatusResult switch_input_mode(uint32_t session, InputMode mode);
+  StatusResult set_english_style(uint32_t session, bool on);
+  StatusResult set_pinyin_style(uint32_t session, PinyinStyle style);
+  IPCStatus sync_ascii_mode(uint32_t session, bool ascii);
+  StatusResult sync_caps_lock(uint32_t session, bool on);
+  SchemeNames loaded_scheme_names() const;  // of an imported shuangpin layout
+  bool save_input_state();
+  void drop_legacy_initial_state();
+
+  // What a session knows of its text field
+  enum ContextFlag : uint32_t { kTextRead = 1, kNewInputBox = 2, kPrivateField = 4 };
+  bool set_context(uint32_t session, const std::string& text_before_caret, uint32_t flags);
+  bool set_input_target(uint32_t session, const std::string& app, const std::string& window_title);
+  uint64_t client_capabilities(uint32_t session);
+
+  // Voice input
+  bool set_voice_capture(uint32_t session, bool capturing);
+  std::shared_ptr<const PunctMapping> punctuation_table() const;
+
+  // Settings and data files, from the thread that noticed the change
+  bool prepare_config(const std::shared_ptr<const Config>& config, uint64_t* error);
+  void cancel_prepared_config();
+  bool apply_config(const std::shared_ptr<const Config>& config);
+  void set_config_patch_handler(PatchHandler handler);
+  IPCStatus reload_dictionaries();
+  bool reload_punctuation(const std::string& path);
+
+  // The user's words and choices. Codes: 0 done, 1 refused or not saved, 100 no
+  // dictionary of that kind.
+  using Entries = std::vector<LexiconEntryKey>;
+  using Order = ManualCandidateOrder::Entries;
+  uint32_t add_user_entry(UserDictKind kind, const std::string& code, const std::string& text,
+                          const std::string& syllables);
+  uint32_t replace_user_entry(UserDictKind kind, const std::string& old_code,
+                              const std::string& old_text, const std::string& code,
+                              const std::string& text, const std::string& syllables);
+  uint32_t delete_user_entries(UserDictKind kind, const Entries& entries);
+  uint32_t import_user_dict(UserDictKind kind, const std::string& path);
+  uint32_t save_user_dict(UserDictKind kind);
+  UserDictQueryResult query_user_entries(const std::string& query, UserDictKind kind,
+                                         uint64_t offset, uint64_t limit);
+  UserDictQueryResult query_lexicon_entries(LexiconResource resource, const std::string& query,
+                                            UserDictKind kind, uint64_t offset, uint64_t limit,
+                                            bool exact_text);
+  UserDictQueryResult query_disabled_system_entry_status(UserDictKind kind,
+                                                         const std::vector<std::string>& texts);
+  uint32_t disable_system_entry(UserDictKind kind, const std::string& text);
+  uint32_t restore_system_entry(UserDictKind kind, const std::string& text);
+  uint32_t delete_candidate_preferences(UserDictKind kind, const Entries& entries);
+  uint32_t clear_candidate_preferences(UserDictKind kind);
+  uint32_t save_candidate_preferences(UserDictKind kind);
+  CandidateOrderQueryResult query_candidate_order(UserDictKind kind, const std::string& code,
+                                                  uint64_t limit);
+  // `conflict` (may be null): the order is no longer that of `expected_version`.
+  uint32_t replace_candidate_order(UserDictKind kind, const std::string& code, const Order& entries,
+                                   uint64_t expected_version, bool* conflict);
+  uint32_t clear_candidate_order(UserDictKind kind, const std::string& code,
+                                 uint64_t expected_version, bool* conflict);
+
+  bool save_candidate_preferences(bool force);   // else only what is due
+  bool freeze_and_save_candidate_preferences();  // the last save: nothing is learned after it
+  bool close_english_learning();
+
+  // Backups, by file name
+  using Files = std::map<std::string, std::string>;
+  bool snapshot_user_data(const std::vector<std::string>& names, Files* files);
+  bool validate_user_data(const Files& files) const;
+  void merge_user_data(const Files& files, uint64_t* added, uint64_t* skipped);
+
+  // Search with the engine's candidates, and learning from what was found
+  CandidatePage search_candidates(const std::string& query);
+  bool record_search_result(const std::string& query, const std::string& text);
+
+  // Background results
+  void start_background_continuation(NotifierFactory factory);
+  void stop_background_continuation();
+  void set_next_words_source(NextWordsSource source);
+
+  // Plugins
+  void set_plugin_host(plugin::Host* host);  // not owned; may be null
+  bool set_plugins_allowed(uint32_t session, bool allowed);
+  bool voice_plugin_allowed(uint32_t session);
+  void plugins_reconfigured();
+  ProviderInfo provider_info(ModelScenario scenario) const;
+
+ private:
+  friend class SessionManagerTest;
+  using EntryPtr = std::shared_ptr<SessionEntry>;
+  using Clock = std::chrono::steady_clock;
+
+  struct Modes {
+    bool caps_lock = false;
+    InputMode input_mode = InputMode::pinyin;
+    bool english_words = true;
+    PinyinStyle pinyin_style = PinyinStyle::full;
+    bool chinese_mode = true;
+    bool full_shape = false;
+    bool chinese_punct = true;
+  };
+  // A copy to work on, with the values that it was taken from: only what the work
+  // changed is written back, so that no change of another session is lost.
+  struct GlobalVisibleState : Modes {
+    Modes base;
+  };
+  // A settings change that this manager sent out, to know its echo.
+  struct OwnPatch {
+    std::string value;
+    Clock::time_point noted;
+  };
+  using OwnPatches = std::deque<OwnPatch>;
+
+  struct KeyCall;  // one key on its way through `process_key`
+
+  // Sessions
+  EntryPtr find_session(uint32_t session) const;
+  EntryPtr lookup_session(uint32_t session);  // and notes its use
+  std::vector<std::pair<uint32_t, EntryPtr>> all_sessions() const;
+  void refresh_sessions(const std::function<void(SessionEntry&)>& after_snapshot);
+
+  // Modes
+  void reset_global_state(const SharedResourceSnapshot& snapshot);
+  void align_session_to_global(SessionEntry& entry);
+  GlobalVisibleState snapshot_global_state() const;
+  void commit_global_state(const GlobalVisibleState& state);
+  static void cycle_input_style(const EngineRuntimeState* runtime, Modes& modes);
+  StatusResult change_modes(uint32_t session,
+                            const std::function<void(SessionEntry&, Modes&)>& change);
+  void persist_input_style();
+  void persist_english_word_mode(bool on);
+  void send_patch(const std::string& patch);
+  static void note_own_patch(OwnPatches& patches, std::string value);
+  static bool take_own_patch(OwnPatches& patches, const std::string& value);
+
+  // Keys
+  bool process_next_word_key(KeyCall& call);
+  ProcessResult commit_requested_translation(SessionEntry& entry);
+  bool follow_key_result(KeyCall& call);
+  OutputOptions output_options(const SessionEntry& entry) const;
+
+  // Background work; the session's lock is held
+  void schedule_continuation(uint32_t session, SessionEntry& entry);
+  bool schedule_plugin_rank(uint32_t session, SessionEntry& entry);
+  void schedule_next_words(uint32_t session, SessionEntry& entry, const std::string& language,
+                           const std::string& committed);
+  ProcessKeyResult commit_next_word(uint32_t session, SessionEntry& entry, size_t index,
+                                    bool translated, const OutputOptions& options);
+  // Not held
+  void continuation_done(uint32_t session, const std::string& key);
+  void next_words_done(uint32_t session, uint64_t sequence, std::vector<std::string> words);
+  Notifier notifier_for(uint32_t session) const;
+
+  // Plugins
+  static bool external_provider_allowed(const SessionEntry& entry);
+  void update_plugin_access(SessionEntry& entry);
+
+  SharedResources resources_;
+  std::atomic<int64_t> query_deadline_ms_{-1};  // negative: the engine's own
+
+  std::mutex operations_mutex_;  // one change of settings, dictionaries or user data at a time
+
+  mutable std::mutex sessions_mutex_;  // guards the map, its ids and the times of last use
+  std::unordered_map<uint32_t, EntryPtr> sessions_;
+  uint32_t next_session_ = 1;
+
+  mutable std::mutex state_mutex_;  // guards the modes and the own patches
+  Modes modes_;
+  bool input_state_dirty_ = false;  // input_state.json lacks a change
+  OwnPatches style_patches_;
+  OwnPatches english_patches_;
+
+  mutable std::mutex background_mutex_;  // guards everything below; workers end outside it
+  PatchHandler patch_handler_;
+  NotifierFactory notifier_factory_;
+  NextWordsSource next_words_source_;
+  std::unique_ptr<ContinuationWorker> continuation_worker_;
+  std::unique_ptr<NextWordsWorker> next_words_worker_;
+  plugin::Host* plugin_host_ = nullptr;
+  std::unique_ptr<plugin::Ranking> rank_ranking_;
+  std::unique_ptr<plugin::Ranking> compose_ranking_;
+};
+
+}  // namespace mivora
