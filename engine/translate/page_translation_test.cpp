@@ -57,6 +57,25 @@ TEST_F(PageTranslation, AnApostrophePartsSyllables) {
   EXPECT_THAT(scores(translate("xi'an")), ElementsAre(Scored("西安", 49'355'279)));
 }
 
+TEST_F(PageTranslation, GathersAPoolForLaterPages) {
+  open(
+      {{"ni:hao", "你好", 500}, {"ni:hao", "拟好", 400}, {"ni:hao", "泥号", 300}, {"ni", "你", 9}});
+  TranslationRequest query = request("nihao");
+  query.partial = true;
+  query.pool_whole_cap = 2;
+  const TranslationResult cut = translator_.translate(query);
+  EXPECT_THAT(texts(cut.entries), ElementsAre("你好", "拟好", "你"));
+  EXPECT_EQ(cut.extent.known_count, 4);
+  EXPECT_EQ(cut.extent.state, ExtentState::has_more);
+
+  query.pool_whole_cap = 4;
+  const TranslationResult all = translator_.translate(query);
+  EXPECT_THAT(texts(all.entries), ElementsAre("你好", "拟好", "泥号", "你"));
+  EXPECT_EQ(all.extent.known_count, 4);
+  EXPECT_EQ(all.extent.state, ExtentState::exhausted);
+  EXPECT_EQ(all.entries[3].text_action()->consumed, 2u);
+}
+
 TEST_F(PageTranslation, RemembersAPageUntilTheUserAddsAWord) {
   open({{"ni:hao", "你好", 1000}});
   EXPECT_THAT(texts(translate("nihao").entries), ElementsAre("你好"));
