@@ -23,7 +23,7 @@ namespace mivora {
 struct CustomPhrase {
   std::string code;      // 1 to 32 letters a-z
   int32_t position = 1;  // 1 to 9
-  std::string text;      // valid UTF-8; a "#" in front marks a template of date and time
+  std::string text;      // as the file has it; "#" in front marks a template of date and time
 
   bool operator==(const CustomPhrase&) const = default;
 };

@@ -114,6 +114,10 @@ bool create_directories(const std::string& path) {
   return directory_exists(path) || create_directory(path);
 }
 
+bool remove_file(const std::string& path) {
+  return ::unlink(path.c_str()) == 0 || errno == ENOENT || errno == ENOTDIR;
+}
+
 std::FILE* open_file(const std::string& path, const char* mode) {
   return std::fopen(path.c_str(), mode);
 }

@@ -37,6 +37,9 @@ bool directory_exists(const std::string& path);
 bool create_directory(const std::string& path);
 bool create_directories(const std::string& path);
 
+// True when there is no such file afterwards.
+bool remove_file(const std::string& path);
+
 std::FILE* open_file(const std::string& path, const char* mode);
 
 // The whole of a regular file of at most `limit` bytes. Empties `out` on failure.

@@ -1,8 +1,5 @@
 #include "platform/mapped_file.h"
 
-#include <unistd.h>
-
-#include <cerrno>
 #include <utility>
 
 namespace mivora {
@@ -24,8 +21,6 @@ bool MappedFile::open(const std::string& path) {
 
 void MappedFile::close() { kolva::platform::unmap_file(&region_); }
 
-bool MappedFile::rename_away(const std::string& path) {
-  return ::unlink(path.c_str()) == 0 || errno == ENOENT || errno == ENOTDIR;
-}
+bool MappedFile::rename_away(const std::string& path) { return kolva::platform::remove_file(path); }
 
 }  // namespace mivora

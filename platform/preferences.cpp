@@ -1,9 +1,5 @@
 #include "platform/preferences.h"
 
-#include <unistd.h>
-
-#include <cerrno>
-
 #include "platform/directories.h"
 #include "platform/files.h"
 
@@ -30,7 +26,7 @@ bool write_preference(const std::string& domain, const std::string& key, const s
   const std::string folder = preferences_folder();
   if (folder.empty()) return false;
   const std::string path = folder + domain + "." + key;
-  if (value.empty()) return ::unlink(path.c_str()) == 0 || errno == ENOENT || errno == ENOTDIR;
+  if (value.empty()) return remove_file(path);
   return create_directories(folder) && write_file_atomically(path, value);
 }
 

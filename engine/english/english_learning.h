@@ -82,9 +82,9 @@ class EnglishLearning {
     void evict();
   };
 
-  bool flush_locked();
-  bool write_contents(const std::string& path, const std::string& text);
-  void note_change();
+  static std::vector<UserWord> most_used(std::vector<Entry> entries);
+  std::string path() const;
+  void note_change();  // under `mutex_`
   void run_writer();
 
   // Held while the file is written, so that an older text never replaces a newer
