@@ -254,19 +254,16 @@ bool Composition::decode_lattice(const CompositionPath& path) {
   }
   const size_t most_nodes = limits_.max_states - stats_.states;
 
-  // The nodes of a position, and which of them is the worst once the list is full.
+  // The nodes of a position; once there are enough of them, also as a heap with the
+  // worst on top.
   struct Position {
     std::vector<uint32_t> nodes;
-    uint32_t worst = kNone;
+    std::vector<uint32_t> heap;
   };
   std::vector<Position> positions(count + 1);
   nodes_.assign(1, {0, kNone, kNone, 0, 0});
   positions[0].nodes.push_back(0);
-  const auto find_worst = [this](Position* position) {
-    position->worst = *std::max_element(
-        position->nodes.begin(), position->nodes.end(),
-        [this](uint32_t a, uint32_t b) { return ranks_before(nodes_[a], nodes_[b]); });
-  };
+  const auto better = [this](uint32_t a, uint32_t b) { return ranks_before(nodes_[a], nodes_[b]); };
 
   bool complete = true;
   uint32_t expansions = 0;
@@ -290,10 +287,14 @@ bool Composition::decode_lattice(const CompositionPath& path) {
           }
           to.nodes.push_back(static_cast<uint32_t>(nodes_.size()));
           nodes_.push_back(next);
-          if (to.nodes.size() == limits_.states_per_position) find_worst(&to);
-        } else if (to.worst != kNone && ranks_before(next, nodes_[to.worst])) {
-          nodes_[to.worst] = next;
-          find_worst(&to);
+          if (to.nodes.size() == limits_.states_per_position) {
+            to.heap = to.nodes;
+            std::make_heap(to.heap.begin(), to.heap.end(), better);
+          }
+        } else if (!to.heap.empty() && ranks_before(next, nodes_[to.heap.front()])) {
+          std::pop_heap(to.heap.begin(), to.heap.end(), better);
+          nodes_[to.heap.back()] = next;
+          std::push_heap(to.heap.begin(), to.heap.end(), better);
         }
       }
     }
@@ -301,8 +302,7 @@ bool Composition::decode_lattice(const CompositionPath& path) {
   stats_.states += static_cast<uint32_t>(nodes_.size());
 
   std::vector<uint32_t>& ends = positions[count].nodes;
-  std::sort(ends.begin(), ends.end(),
-            [this](uint32_t a, uint32_t b) { return ranks_before(nodes_[a], nodes_[b]); });
+  std::sort(ends.begin(), ends.end(), better);
   std::vector<const Candidate*> words;
   for (const uint32_t end : ends) {
     if (nodes_[end].words < 2) continue;

@@ -117,10 +117,9 @@ bool PinyinTranslator::add_front_parts(const TranslationRequest& request,
   const size_t found = result->entries.size();
   if (pinyin_ != nullptr) {
     pinyin_internal::append_pinyin_partial_candidates(
-        *dict_, *pinyin_, policy_, request, pinyin_scheme() == PinyinSchemeKind::shuangpin,
-        candidate_learning_enabled_,
-        last_segments_.input == request.input ? &last_segments_.paths : nullptr, &result->entries,
-        &result->status);
+        *dict_, segmentation(request.input, request.budget), request,
+        pinyin_scheme() == PinyinSchemeKind::shuangpin, candidate_learning_enabled_,
+        &result->entries, &result->status);
   }
   const bool sentence = insert_unfinished_sentence(request, found, &result->entries);
   pinyin_internal::group_parts_after_leading_wholes(request.input.size(), &result->entries);

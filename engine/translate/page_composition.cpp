@@ -104,7 +104,7 @@ int32_t top_score(const std::vector<Candidate>& candidates) {
 
 // For "ggg": one path in which every g is the syllable that repeats best.
 void PinyinTranslator::PageQuery::add_repeated_short_code() {
-  const SegmentedPath& typed = segments[repeated->segment];
+  const SegmentedPath& typed = *repeated->segment;
   const auto full = std::find_if(typed.kinds.rbegin(), typed.kinds.rend(),
                                  [](uint8_t kind) { return kind != kPartialSpelling; });
   const auto run = static_cast<size_t>(typed.kinds.rend() - full);
@@ -125,15 +125,15 @@ void PinyinTranslator::PageQuery::add_repeated_short_code() {
   }
 
   if (!best.empty() && run < typed.syllables.size() && typed.syllables[run] != best) {
-    SegmentedPath spelled = typed;
+    SegmentedPath& spelled = spelled_repeat;
+    spelled = typed;
     std::fill(spelled.syllables.begin() + run, spelled.syllables.end(), best);
     const bool added = add_path(spelled.syllables, {.tier = classify_path(spelled),
                                                     .score = spelled.score,
                                                     .has_partial = true,
                                                     .has_fuzzy = path_uses_fuzzy(spelled)});
     if (added) {
-      repeated = {paths.size() - 1, segments.size(), true, static_cast<uint16_t>(segments.size())};
-      segments.push_back(std::move(spelled));
+      repeated = {paths.size() - 1, &spelled, true, static_cast<uint16_t>(segments->size())};
     }
   }
   to_compose.push_back(*repeated);
@@ -144,7 +144,7 @@ std::vector<CompositionPath> PinyinTranslator::PageQuery::composition_paths() co
   const bool priced = translator.policy_.fuzzy && !shuangpin && translator.pinyin_ != nullptr;
   const FuzzyUnits units = priced ? dict.fuzzy_picks()->units() : FuzzyUnits{};
   for (const CompositionPathSpec& spec : to_compose) {
-    const SegmentedPath& segment = segments[spec.segment];
+    const SegmentedPath& segment = *spec.segment;
     const std::string& code = paths[spec.path].key.code;
     CompositionPath& path = composition.emplace_back();
     path.syllable_ids = &ids(spec.path);
@@ -296,9 +296,9 @@ void PinyinTranslator::PageQuery::compose_typed() {
     return;
   }
   std::vector<size_t> boundaries{0};
-  SpanScorer* scorer = aux_active || segments.empty() ? nullptr : options.span_scorer;
+  SpanScorer* scorer = aux_active || segments->empty() ? nullptr : options.span_scorer;
   if (scorer != nullptr) {
-    const SegmentedPath& first = segments.front();
+    const SegmentedPath& first = segments->front();
     for (const uint16_t span : first.spans) boundaries.push_back(boundaries.back() + span);
     CompositionPath path;
     path.segmented = &first;

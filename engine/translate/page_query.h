@@ -32,8 +32,8 @@ struct PinyinTranslator::PageQuery {
   };
   // A segmentation that sentences may be composed over.
   struct CompositionPathSpec {
-    size_t path = 0;     // in `paths`
-    size_t segment = 0;  // in `segments`
+    size_t path = 0;  // in `paths`
+    const SegmentedPath* segment = nullptr;
     bool repeated = false;
     uint16_t ordinal = 0;
   };
@@ -55,7 +55,6 @@ struct PinyinTranslator::PageQuery {
   void compose();
   void put_in_order();
   void cut_page();
-  void hand_on_segments();
 
   bool add_path(const std::vector<std::string>& syllables, Path path);
   void consider_composition(size_t segment);
@@ -95,8 +94,9 @@ struct PinyinTranslator::PageQuery {
   const bool spans_given;  // the bridge says where syllables end
   CandidatePage result;
 
-  std::vector<SegmentedPath> segments;
-  size_t typed_segments = 0;  // of them; others may follow
+  std::vector<SegmentedPath> bounded_segments;  // when `spans_given`
+  const std::vector<SegmentedPath>* segments = &bounded_segments;
+  SegmentedPath spelled_repeat;                 // "ggg" with a syllable for every g
   std::vector<Path> paths;
   std::vector<CompositionPathSpec> to_compose;
   bool normal_path = false;                     // some segmentation can be composed

@@ -93,6 +93,21 @@ CandidatePage PinyinTranslator::translate_page(const std::string& input, int32_t
   return query.run();
 }
 
+const SegmentResult& PinyinTranslator::segmentation(const std::string& input,
+                                                    const QueryBudget* budget) {
+  const uint64_t dict_version = dict_->user_dict_version();
+  SegmentResult& result = segmentation_.result;
+  if (segmentation_.input == input && segmentation_.dict_version == dict_version) return result;
+  SyllabifierOptions how = fuzzy_options();
+  how.complete_tail = pinyin_scheme() == PinyinSchemeKind::shuangpin;
+  how.with_details = true;
+  result = pinyin_->segment(input, budget != nullptr ? &budget->deadline : nullptr, how);
+  keep_letter_word_readings(*dict_, &result.paths);
+  segmentation_.input = result.truncated ? std::string() : input;
+  segmentation_.dict_version = dict_version;
+  return result;
+}
+
 CandidatePage PinyinTranslator::PageQuery::run() {
   const QueryCacheVersions versions = translator.query_cache_versions();
   const bool cacheable = !bypass_cache && options.span_scorer == nullptr && !spans_given;
@@ -114,7 +129,7 @@ CandidatePage PinyinTranslator::PageQuery::run() {
     segment();
     add_segments();
     if (shuangpin && !deadline_hit) {
-      fast = translator.lookup_shuangpin_paths(input, segments, kMaxSegments, needed,
+      fast = translator.lookup_shuangpin_paths(input, *segments, kMaxSegments, needed,
                                                reads_as_syllables, trace);
       if (finish_fast(&fast)) return std::move(result);
     }
@@ -133,7 +148,6 @@ CandidatePage PinyinTranslator::PageQuery::run() {
   if (translator.sentence_composition_enabled_) compose();
   put_in_order();
   cut_page();
-  hand_on_segments();
   if (cacheable && result.extent_complete) {
     translator.store_query_cache(input, result.page, offset, page_size, versions, result);
   }
@@ -160,7 +174,7 @@ bool PinyinTranslator::PageQuery::finish_fast(IndexedFastResult* fast) {
     return false;
   }
   defer_extension_candidates(&found);
-  translator.promote_long_words(input, &found, budget, nullptr);
+  translator.promote_long_words(input, &found, budget);
   const auto count = static_cast<int32_t>(found.size());
   result.extent = {count,
                    count > offset + page_size ? ExtentState::has_more : ExtentState::exhausted};
@@ -181,21 +195,17 @@ bool PinyinTranslator::PageQuery::finish_fast(IndexedFastResult* fast) {
 }
 
 void PinyinTranslator::PageQuery::segment() {
-  SyllabifierOptions how = translator.fuzzy_options();
-  how.complete_tail = shuangpin;
-  how.with_details = true;
-  SegmentResult found =
-      translator.pinyin_->segment(input, budget != nullptr ? &budget->deadline : nullptr, how);
+  const SegmentResult& found = translator.segmentation(input, budget);
   if (found.timed_out) note_deadline();
-  segments = std::move(found.paths);
-  keep_letter_word_readings(dict, &segments);
-  typed_segments = segments.size();
-  if (!spans_given) return;
-  std::erase_if(segments, [this](const SegmentedPath& path) {
+  if (!spans_given) {
+    segments = &found.paths;
+    return;
+  }
+  for (const SegmentedPath& path : found.paths) {
     std::vector<size_t> ends;
     for (const uint16_t span : path.spans) ends.push_back(span + (ends.empty() ? 0 : ends.back()));
-    return ends != translator.typed_span_ends_;
-  });
+    if (ends == translator.typed_span_ends_) bounded_segments.push_back(path);
+  }
 }
 
 bool PinyinTranslator::PageQuery::add_path(const std::vector<std::string>& syllables, Path path) {
@@ -212,8 +222,8 @@ bool PinyinTranslator::PageQuery::add_path(const std::vector<std::string>& sylla
 }
 
 void PinyinTranslator::PageQuery::add_segments() {
-  for (size_t i = 0; i < std::min(segments.size(), kMaxSegments); ++i) {
-    const SegmentedPath& path = segments[i];
+  for (size_t i = 0; i < std::min(segments->size(), kMaxSegments); ++i) {
+    const SegmentedPath& path = (*segments)[i];
     if (shuangpin && !path_consumes_entire_input(input, path)) continue;
     const bool added =
         add_path(path.syllables, {.tier = classify_path(path),
@@ -225,11 +235,11 @@ void PinyinTranslator::PageQuery::add_segments() {
     if (added && translator.sentence_composition_enabled_) consider_composition(i);
   }
   if (repeated && !normal_path) add_repeated_short_code();
-  reads_as_syllables = pinyin_internal::reads_as_syllables(input, segments);
+  reads_as_syllables = pinyin_internal::reads_as_syllables(input, *segments);
 }
 
 void PinyinTranslator::PageQuery::consider_composition(size_t segment) {
-  const SegmentedPath& path = segments[segment];
+  const SegmentedPath& path = (*segments)[segment];
   const bool normal = shuangpin
                           ? is_complete_normal_path(input, path)
                           : is_normal_composition_path(input, path) &&
@@ -238,7 +248,7 @@ void PinyinTranslator::PageQuery::consider_composition(size_t segment) {
   const auto ordinal = static_cast<uint16_t>(segment);
   if (!normal) {
     if (!shuangpin && !repeated && is_repeated_short_code_path(input, path)) {
-      repeated = {last, segment, true, ordinal};
+      repeated = {last, &path, true, ordinal};
     }
     return;
   }
@@ -249,7 +259,7 @@ void PinyinTranslator::PageQuery::consider_composition(size_t segment) {
                      });
   const size_t most = options.span_scorer != nullptr ? kMaxScored : kMaxComposed;
   if (!known && to_compose.size() < most) {
-    to_compose.push_back({last, segment, false, ordinal});
+    to_compose.push_back({last, &path, false, ordinal});
   }
 }
 
@@ -337,7 +347,7 @@ void PinyinTranslator::PageQuery::collect(const IndexedFastResult& fast) {
 // Words typed with some syllables in full and some shortened ("zhgr").
 void PinyinTranslator::PageQuery::mix_initials(TopKCollector* collector) {
   std::vector<std::string> keys;
-  for (const SegmentedPath& path : segments) {
+  for (const SegmentedPath& path : *segments) {
     if (keys.size() == kMaxInitialsKeys) break;
     if (!has_initial_before_full_syllable(path) || !path_consumes_entire_input(input, path)) {
       continue;
@@ -394,7 +404,7 @@ void PinyinTranslator::PageQuery::put_in_order() {
     dict.apply_manual_candidate_order(key, CandidateSource::pinyin, &list, needed);
     keep_separator_matches(input, &list);
   }
-  translator.promote_long_words(input, &list, budget, &segments);
+  translator.promote_long_words(input, &list, budget);
 }
 
 void PinyinTranslator::PageQuery::cut_page() {
@@ -420,19 +430,11 @@ void PinyinTranslator::PageQuery::cut_page() {
   result.highlight = result.candidates.empty() ? -1 : 0;
 }
 
-// Words for the input's front are looked up next, over the same readings.
-void PinyinTranslator::PageQuery::hand_on_segments() {
-  if (spans_given || deadline_hit || translator.pinyin_ == nullptr) return;
-  segments.resize(typed_segments);
-  translator.last_segments_ = {input, std::move(segments)};
-}
-
 // Brings words of more syllables than the first candidate to the fourth place:
 // "xian" may mean 西安.
 void PinyinTranslator::promote_long_words(const std::string& input,
                                           std::vector<Candidate>* candidates,
-                                          const QueryBudget* budget,
-                                          const std::vector<SegmentedPath>* segments) const {
+                                          const QueryBudget* budget) {
   constexpr size_t kPlace = 3;
   constexpr size_t kMostPromoted = 2;
   if (candidates->size() <= kPlace || pinyin_ == nullptr ||
@@ -440,18 +442,12 @@ void PinyinTranslator::promote_long_words(const std::string& input,
       (budget != nullptr && budget->deadline.passed())) {
     return;
   }
-  SegmentResult own;
-  if (segments == nullptr) {
-    own = pinyin_->segment(input, nullptr, {.with_details = true});
-    segments = &own.paths;
-  }
-
   const std::string& first_text = candidates->front().text;
   const auto characters = static_cast<size_t>(std::count_if(
       first_text.begin(), first_text.end(), [](char byte) { return (byte & 0xC0) != 0x80; }));
   std::vector<Candidate> longer;
   std::vector<uint32_t> ids;
-  for (const SegmentedPath& path : *segments) {
+  for (const SegmentedPath& path : segmentation(input, budget).paths) {
     if (path.syllables.size() <= characters || classify_path(path) != PathMatchTier::Exact ||
         !path_consumes_entire_input(input, path)) {
       continue;

@@ -307,34 +307,20 @@ std::vector<CandidateEntry> PartialSearch::rank(std::vector<PartialGroup> groups
 
 }  // namespace
 
-void append_pinyin_partial_candidates(const Dict& dict, const PinyinResourceSet& pinyin,
-                                      const PinyinQueryPolicy& policy,
+void append_pinyin_partial_candidates(const Dict& dict, const SegmentResult& segmented,
                                       const TranslationRequest& request, bool shuangpin,
-                                      bool learning, const std::vector<SegmentedPath>* known,
-                                      std::vector<CandidateEntry>* entries,
+                                      bool learning, std::vector<CandidateEntry>* entries,
                                       TranslationStatus* status) {
   const std::string& input = request.input;
   if (!request.partial || input.size() < 2) return;
-  bool complete = true;
+  bool complete = !segmented.truncated;
   const auto finish_status = [&] {
     if (!complete && *status == TranslationStatus::complete) *status = TranslationStatus::partial;
   };
+  if (segmented.timed_out) return finish_status();
 
-  SegmentResult segmented;
-  if (known == nullptr) {
-    segmented =
-        pinyin.segment(input, request.budget != nullptr ? &request.budget->deadline : nullptr,
-                       {.fuzzy = policy.fuzzy,
-                        .fuzzy_groups = policy.fuzzy_groups,
-                        .complete_tail = shuangpin,
-                        .with_details = true});
-    complete = !segmented.truncated;
-    if (segmented.timed_out) return finish_status();
-    keep_letter_word_readings(dict, &segmented.paths);
-    known = &segmented.paths;
-  }
-
-  std::vector<PartialBoundary> boundaries = collect_partial_boundaries(dict, input, *known);
+  std::vector<PartialBoundary> boundaries =
+      collect_partial_boundaries(dict, input, segmented.paths);
   std::vector<PartialBoundary> one_syllable;
   if (request.partial_extra) {
     const auto first = std::stable_partition(boundaries.begin(), boundaries.end(),

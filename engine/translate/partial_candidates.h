@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "engine/candidates/translation.h"
-#include "engine/spelling/pinyin_resource_set.h"
+#include "engine/spelling/syllabifier.h"
 
 namespace mivora {
 
@@ -13,13 +13,11 @@ class Dict;
 
 namespace pinyin_internal {
 
-// Adds them behind the page's entries. `status` becomes worse when time ran out.
-// `known` are the readings of the input, or null.
-void append_pinyin_partial_candidates(const Dict& dict, const PinyinResourceSet& pinyin,
-                                      const PinyinQueryPolicy& policy,
+// Adds them behind the page's entries. `segmented` are the readings of the input.
+// `status` becomes worse when time ran out.
+void append_pinyin_partial_candidates(const Dict& dict, const SegmentResult& segmented,
                                       const TranslationRequest& request, bool shuangpin,
-                                      bool learning, const std::vector<SegmentedPath>* known,
-                                      std::vector<CandidateEntry>* entries,
+                                      bool learning, std::vector<CandidateEntry>* entries,
                                       TranslationStatus* status);
 
 }  // namespace pinyin_internal

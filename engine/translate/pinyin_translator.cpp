@@ -47,9 +47,9 @@ void PinyinTranslator::clear_query_cache() {
 }
 
 void PinyinTranslator::forget_answers() {
+  segmentation_ = {};
   query_cache_.clear();
   typed_words_.clear();
-  last_segments_ = {};
   aux_cache_.clear();
   aux_pools_.clear();
 }

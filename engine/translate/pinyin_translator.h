@@ -157,12 +157,6 @@ class PinyinTranslator : public ITranslator {
     std::vector<ShuangpinBridgeToken> tokens;
   };
 
-  // What the last page query read its input as.
-  struct LastSegments {
-    std::string input;
-    std::vector<SegmentedPath> paths;
-  };
-
   struct PageQuery;  // one run of translate_page
   struct Typos;      // one run of typo_edits
 
@@ -190,10 +184,12 @@ class PinyinTranslator : public ITranslator {
   bool add_front_parts(const TranslationRequest& request, TranslationResult* result);
   void annotate_fuzzy_matches(const std::string& input, std::vector<CandidateEntry>* entries,
                               size_t first, size_t end) const;
-  // `segments` are those of the input, when they are known already.
   void promote_long_words(const std::string& input, std::vector<Candidate>* candidates,
-                          const QueryBudget* budget,
-                          const std::vector<SegmentedPath>* segments) const;
+                          const QueryBudget* budget);
+  // How the input splits into syllables; lone letters only where a word needs them.
+  // Several steps of a query ask for it, and it is worked out once. The reference
+  // holds until another input is asked for.
+  const SegmentResult& segmentation(const std::string& input, const QueryBudget* budget);
   std::vector<Candidate> compose_typed_spans(const std::string& input, size_t max_results,
                                              const QueryBudget* budget, SpanScorer* scorer,
                                              const std::vector<size_t>* boundaries);
@@ -241,7 +237,12 @@ class PinyinTranslator : public ITranslator {
   bool sentence_composition_enabled_ = true;
   bool candidate_learning_enabled_ = false;
 
-  LastSegments last_segments_;
+  struct Segmentation {
+    std::string input;  // empty: none
+    uint64_t dict_version = 0;
+    SegmentResult result;
+  };
+  Segmentation segmentation_;
 
   // Each clock stamps the uses of its list, whose oldest entry makes room.
   std::vector<QueryCacheEntry> query_cache_;

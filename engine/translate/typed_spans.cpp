@@ -32,9 +32,17 @@ struct Node {
   uint32_t parent = 0;
 };
 
-bool ranks_before(const Node& a, const Node& b) {
-  return a.score != b.score ? a.score > b.score : a.words < b.words;
-}
+// Best first; of equal nodes the older one.
+struct NodeOrder {
+  const std::vector<Node>& nodes;
+
+  bool operator()(uint32_t a, uint32_t b) const {
+    const Node& x = nodes[a];
+    const Node& y = nodes[b];
+    if (x.score != y.score) return x.score > y.score;
+    return x.words != y.words ? x.words < y.words : a < b;
+  }
+};
 
 struct Limits {
   int32_t words_asked = 32;  // of one span
@@ -73,23 +81,34 @@ void keep_best(size_t most, std::vector<TypedWord>* words) {
   if (words->size() > most) words->resize(most);
 }
 
+// Where a node ends. Once there are enough nodes, a new one must beat the worst.
+struct Position {
+  std::vector<uint32_t> nodes;
+  int64_t worst_score = std::numeric_limits<int64_t>::lowest();
+};
+
 // Keeps the best nodes of a position, and few that end in single characters after
 // the same words, which would crowd out everything else.
-void prune(const std::vector<Node>& nodes, const Limits& limits, std::vector<uint32_t>* position) {
-  if (position->size() <= limits.nodes) return;
-  std::stable_sort(position->begin(), position->end(),
-                   [&](uint32_t a, uint32_t b) { return ranks_before(nodes[a], nodes[b]); });
-  std::unordered_map<uint32_t, size_t> characters;
-  size_t kept = 0;
-  for (const uint32_t node : *position) {
-    if (kept == limits.nodes) break;
-    if (nodes[node].word->candidate.text.size() <= 4 &&
-        ++characters[nodes[node].parent] > limits.single_characters) {
-      continue;
+void prune(const std::vector<Node>& nodes, const Limits& limits, Position* position) {
+  std::vector<uint32_t>& open = position->nodes;
+  if (open.size() <= limits.nodes) return;
+  const auto worse = [order = NodeOrder{nodes}](uint32_t a, uint32_t b) { return order(b, a); };
+  std::make_heap(open.begin(), open.end(), worse);
+  std::vector<uint32_t> kept;
+  std::vector<uint32_t> parents;  // of the single characters kept
+  for (auto end = open.end(); end != open.begin() && kept.size() < limits.nodes; --end) {
+    std::pop_heap(open.begin(), end, worse);
+    const uint32_t node = *(end - 1);
+    if (nodes[node].word->candidate.text.size() <= 4) {
+      const uint32_t parent = nodes[node].parent;
+      const auto siblings = std::count(parents.begin(), parents.end(), parent);
+      if (static_cast<size_t>(siblings) >= limits.single_characters) continue;
+      parents.push_back(parent);
     }
-    (*position)[kept++] = node;
+    kept.push_back(node);
   }
-  position->resize(kept);
+  if (kept.size() == limits.nodes) position->worst_score = nodes[kept.back()].score;
+  open = std::move(kept);
 }
 
 }  // namespace
@@ -173,9 +192,9 @@ std::vector<Candidate> PinyinTranslator::compose_typed_spans(
     Candidate sentence = make_sentence(input, words, total);
     if (taken.insert(sentence.text).second) sentences.push_back(std::move(sentence));
   };
-  std::vector<std::vector<SpanWord>> words(size);
 
   if (scorer != nullptr && scorer->sequential()) {
+    std::vector<std::vector<SpanWord>> words(size);
     SequentialLattice lattice(boundaries->size() - 1);
     for (size_t i = 0; i < lattice.size(); ++i) {
       const size_t start = (*boundaries)[i];
@@ -204,28 +223,30 @@ std::vector<Candidate> PinyinTranslator::compose_typed_spans(
   }
 
   std::vector<Node> nodes(1);
-  std::vector<std::vector<uint32_t>> positions(size + 1);
-  positions[0].push_back(0);
+  std::vector<Position> positions(size + 1);
+  positions[0].nodes.push_back(0);
   for (size_t start = 0; start < size; ++start) {
-    if (positions[start].empty()) continue;
-    words[start] = words_from(start);
-    for (const uint32_t parent : positions[start]) {
+    if (positions[start].nodes.empty()) continue;
+    const std::vector<SpanWord> edges = words_from(start);
+    for (const uint32_t parent : positions[start].nodes) {
       if (nodes[parent].words == limits.sentence_words) continue;
-      for (const SpanWord& word : words[start]) {
-        positions[word.end].push_back(static_cast<uint32_t>(nodes.size()));
-        nodes.push_back({nodes[parent].score + word.word->score,
-                         static_cast<uint16_t>(nodes[parent].words + 1), word.word, parent});
+      for (const SpanWord& edge : edges) {
+        Position& to = positions[edge.end];
+        const int64_t score = nodes[parent].score + edge.word->score;
+        if (score < to.worst_score) continue;
+        to.nodes.push_back(static_cast<uint32_t>(nodes.size()));
+        nodes.push_back(
+            {score, static_cast<uint16_t>(nodes[parent].words + 1), edge.word, parent});
       }
     }
-    for (size_t later = start + 1; later <= size; ++later) {
-      prune(nodes, limits, &positions[later]);
+    for (size_t end = start + 1; end <= std::min(size, start + kLongestSpan); ++end) {
+      prune(nodes, limits, &positions[end]);
     }
   }
 
-  std::vector<uint32_t>& ends = positions[size];
+  std::vector<uint32_t>& ends = positions[size].nodes;
   std::erase_if(ends, [&nodes](uint32_t node) { return nodes[node].words < 2; });
-  std::stable_sort(ends.begin(), ends.end(),
-                   [&](uint32_t a, uint32_t b) { return ranks_before(nodes[a], nodes[b]); });
+  std::sort(ends.begin(), ends.end(), NodeOrder{nodes});
   for (const uint32_t end : ends) {
     if (sentences.size() == max_results || nodes[end].score < nodes[ends[0]].score - kScoreMargin) {
       break;
