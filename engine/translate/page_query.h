@@ -96,7 +96,7 @@ struct PinyinTranslator::PageQuery {
 
   std::vector<SegmentedPath> bounded_segments;  // when `spans_given`
   const std::vector<SegmentedPath>* segments = &bounded_segments;
-  SegmentedPath spelled_repeat;                 // "ggg" with a syllable for every g
+  SegmentedPath spelled_repeat;  // "ggg" with a syllable for every g
   std::vector<Path> paths;
   std::vector<CompositionPathSpec> to_compose;
   bool normal_path = false;                     // some segmentation can be composed

@@ -235,8 +235,7 @@ std::vector<Candidate> PinyinTranslator::compose_typed_spans(
         const int64_t score = nodes[parent].score + edge.word->score;
         if (score < to.worst_score) continue;
         to.nodes.push_back(static_cast<uint32_t>(nodes.size()));
-        nodes.push_back(
-            {score, static_cast<uint16_t>(nodes[parent].words + 1), edge.word, parent});
+        nodes.push_back({score, static_cast<uint16_t>(nodes[parent].words + 1), edge.word, parent});
       }
     }
     for (size_t end = start + 1; end <= std::min(size, start + kLongestSpan); ++end) {
