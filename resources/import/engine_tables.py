@@ -21,7 +21,9 @@ LONE_LETTER = -14.0  # far below every syllable in use
 
 def syllable_frequencies():
     counts = collections.Counter()
-    for (_, reading), weight in pinyin_words.word_weights().items():
+    words = pinyin_words.Words()
+    weights = pinyin_words.word_weights(words, pinyin_words.language_model(words))
+    for (_, reading), weight in weights.items():
         for syllable in reading:
             if syllable in characters.SYLLABLES:
                 counts[syllable] += weight

@@ -21,9 +21,9 @@ def debian(name, version):
         CACHE.mkdir(parents=True, exist_ok=True)
         downloads = CACHE / f"{folder.name}.part"
         downloads.mkdir(exist_ok=True)
-        subprocess.run(
-            ["apt-get", "-qq", "download", f"{name}={version}"], cwd=downloads, check=True
-        )
+        # apt's own user cannot write here, and says so at length.
+        command = ["apt-get", "-qq", "-o", "APT::Sandbox::User=root", "download"]
+        subprocess.run([*command, f"{name}={version}"], cwd=downloads, check=True)
         (archive,) = downloads.glob("*.deb")
         subprocess.run(["dpkg-deb", "-x", archive, downloads / "files"], check=True)
         archive.unlink()

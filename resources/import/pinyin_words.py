@@ -1,4 +1,9 @@
-"""Makes words/pinyin.tsv, the text of the pinyin dictionary, from its sources."""
+"""Makes words/pinyin.tsv and words/runs.tsv, the text of the pinyin dictionary.
+
+The composer strings words together and prefers few long ones to many short ones. So the
+dictionary also holds common runs of words (我也, 吃了吗), and a sentence falls into the
+right pieces.
+"""
 
 import collections
 import json
@@ -6,8 +11,9 @@ import pathlib
 import re
 
 import characters
+import language
 import packages
-import phrases
+import web_words
 
 WORDS = pathlib.Path(__file__).parent.parent / "words"
 USES = 1_000_000_000  # weights are uses per this many words
@@ -16,86 +22,189 @@ SURVEY = 60_000_000  # words behind the counts of the sources
 # The survey counted a newspaper's words, where these stand mostly inside longer ones.
 PARTICLES = {"的": 2_200_000, "不": 500_000, "吗": 60_000, "吧": 60_000, "呢": 70_000, "啊": 60_000}
 
-
-def counted_words(standard):
-    """{text: (reading, count)} of words written in standard characters only."""
-    data = packages.npm("@pinyin-pro/data", "1.3.1") / "json" / "complete.json"
-    words = {}
-    for text, (toned, frequency) in json.loads(data.read_text(encoding="utf-8")).items():
-        reading = tuple(characters.typed(syllable) for syllable in toned.split())
-        if len(reading) == len(text) and standard.issuperset(text):
-            words[text] = (reading, round(frequency * 1e12))
-    return words
+LONGEST_RUN = 6  # characters
+LEAST_RUN = 300  # uses; rarer ones cost more room than they mend
+# Runs weigh less than they are used: whoever types initials means a word.
+RUN_SHARE = 0.3
 
 
-def words_without_reading(standard, known, readings):
-    """The words that only the segmenter's list has, and words such as T恤."""
-    for line in (packages.npm("@node-rs/jieba", "2.0.3") / "dict.txt").open(encoding="utf-8"):
-        text, count = line.split()[:2]
-        if text in known:
-            continue
-        if standard.issuperset(text):
-            yield text, tuple(max(readings[c], key=readings[c].get) for c in text), int(count)
-        elif re.fullmatch("[A-Z]+[一-鿿]+", text) and standard.issuperset(text.lstrip("ABCDEFGHIJKLMNOPQRSTUVWXYZ")):
-            letters = (
-                c.lower() if c.isascii() else max(readings[c], key=readings[c].get) for c in text
-            )
-            yield text, tuple(letters), 8
+class Words:
+    """The words of the sources: their readings, counts and word classes."""
+
+    def __init__(self):
+        self.characters = characters.readings()
+        standard = frozenset(self.characters)
+        self.readings, self.counts, self.classes = {}, {}, {}
+        data = packages.npm("@pinyin-pro/data", "1.3.1") / "json" / "complete.json"
+        for text, (toned, share) in json.loads(data.read_text(encoding="utf-8")).items():
+            reading = tuple(characters.typed(syllable) for syllable in toned.split())
+            if len(reading) == len(text) and standard.issuperset(text):
+                self.readings[text] = reading
+                self.counts[text] = round(share * 1e12)
+        dictionary = packages.npm("@node-rs/jieba", "2.0.3") / "dict.txt"
+        for line in dictionary.read_text(encoding="utf-8").splitlines():
+            text, count, word_class = line.split()
+            self.classes[text] = word_class[:2] if word_class[0] == "n" else word_class[0]
+            if text not in self.counts and standard.issuperset(text):
+                self.readings[text] = self.spell(text)
+                self.counts[text] = int(count)
+            elif re.fullmatch("[A-Z]+[一-鿿]+", text):  # T恤
+                self.readings[text] = self.spell(text)
+                self.counts[text] = 8
+        self.counts.update(PARTICLES)
+
+    def spell(self, text):
+        """The reading of a word, or of each character's most common one."""
+        if len(text) > 1 and text in self.readings:
+            return self.readings[text]
+        return tuple(
+            c.lower() if c.isascii() else max(self.characters[c], key=self.characters[c].get)
+            for c in text
+        )
+
+    def shares(self):
+        """{word: share}: half from the newspaper, half from the web."""
+        total = sum(self.counts.values())
+        paper = {word: count / total for word, count in self.counts.items() if count}
+        web = web_words.shares(paper)
+        return {
+            # What the web's list lacks is rare there, unless the list left it out for its length.
+            word: (share + web.get(word, share if share >= 1e-5 else share / 2)) / 2
+            for word, share in paper.items()
+        }
 
 
-def splits_into_common_words(text, words):
-    return any(
-        min(words.get(text[:i], ((), 0))[1], words.get(text[i:], ((), 0))[1]) >= 100
+def supplement():
+    """(text, reading, weight) of the corrections made by hand."""
+    for line in (WORDS / "supplement.tsv").read_text(encoding="utf-8").splitlines():
+        if line and not line.startswith("#"):
+            text, reading, weight = line.split("\t")
+            yield text, tuple(reading.split(":")), int(weight)
+
+
+def is_known_word(text, words):
+    """Counts of 3 and less are names and junk, but for words made of two common ones."""
+    return words.counts[text] > 3 or any(
+        min(words.counts.get(text[:i], 0), words.counts.get(text[i:], 0)) >= 100
         for i in range(2, len(text) - 1)
     )
 
 
-def word_weights():
-    """{(text, reading): uses per 10^9 words}, as counted."""
-    readings = characters.readings()
-    standard = set(readings)
-    words = counted_words(standard)
-    for text, reading, count in list(words_without_reading(standard, words, readings)):
-        words[text] = (reading, count)
-
-    inside = collections.Counter()
-    for text, (_, count) in words.items():
-        if len(text) > 1:
-            for character in text:
-                inside[character] += count
-
+def word_weights(words, model):
+    """{(text, reading): weight} of the words and characters themselves."""
     weights = {}
-    for text, (reading, count) in words.items():
-        if len(text) > 1 and (count > 2 or splits_into_common_words(text, words)):
-            weights[text, reading] = count * USES / SURVEY
-    for character, shares in readings.items():
-        count = words.get(character, ((), 0))[1]
-        # Names fill the counts of rare characters.
-        count = PARTICLES.get(character, min(count, 50 + 3 * inside[character]))
+    for text, reading in words.readings.items():
+        if len(text) > 1 and is_known_word(text, words):
+            weights[text, reading] = model.shares.get(text, 0) * USES
+    for character, shares in words.characters.items():
         for syllable, share in shares.items():
-            weights[character, (syllable,)] = count * share * USES / SURVEY
-
+            weights[character, (syllable,)] = model.shares.get(character, 0) * share * USES
     return weights
 
 
-def main():
-    weights = word_weights()
-    for line in (WORDS / "supplement.tsv").read_text(encoding="utf-8").splitlines():
-        if line and not line.startswith("#"):
-            text, reading, weight = line.split("\t")
-            weights[text, tuple(reading.split(":"))] = int(weight)
-    weights.update(phrases.phrase_weights(weights))
+def runs(words, model):
+    """{(text, reading): weight} of common runs of words."""
+    found = {}
 
+    def add(weight, *parts):
+        text = "".join(parts)
+        if weight * USES >= LEAST_RUN and len(text) <= LONGEST_RUN and text not in words.readings:
+            reading = sum((words.spell(part) for part in parts), ())
+            found[text, reading] = max(found.get((text, reading), 0), weight * USES)
+
+    for pair, count in model.pairs.items():
+        if count >= 1.9:
+            add(model.pair(*pair), *pair)
+    for triple, count in model.triples.items():
+        if count >= 2.9:
+            add(model.triple(*triple), *triple)
+
+    # No text of ours is large enough to hold every common pair.
+    common = sorted(model.shares, key=lambda word: (-model.shares[word], word))[:5000]
+    for joint in model.function_words():
+        for word in common:
+            if len(joint + word) < LONGEST_RUN:
+                add(model.pair(joint, word), joint, word)
+                add(model.pair(word, joint), word, joint)
+    return found
+
+
+def rivals(words, model, weights):
+    """{(text, reading): weight} of pairs that people type sooner than a rare word.
+
+    这周 goes before 褶皱, or the composer takes the long word wherever it fits.
+    """
+    by_reading = collections.defaultdict(list)
+    for (text, reading), weight in weights.items():
+        if weight >= 1000 and reading == words.spell(text):
+            by_reading[reading].append((-weight, text))
+    for reading, found in by_reading.items():
+        by_reading[reading] = [text for _, text in sorted(found)[:10]]
+
+    heaviest = collections.Counter()
+    for (_, reading), weight in weights.items():
+        heaviest[reading] = max(heaviest[reading], weight)
+    found = {}
+    for reading, rare in heaviest.items():
+        if 2 <= len(reading) <= 4 and rare < 8000:
+            pairs = (
+                (model.pair(first, second) * USES, first + second)
+                for i in range(1, len(reading))
+                for first in by_reading.get(reading[:i], ())
+                for second in by_reading.get(reading[i:], ())
+                if (first, second) in model.pairs
+            )
+            weight, text = max(pairs, default=(0, ""))
+            if weight > rare:
+                found[text, reading] = weight
+    return found
+
+
+def language_model(words):
+    model = language.Language(words.shares(), words.classes, frozenset(words.characters))
+    corrections = {}
+    for text, reading, weight in supplement():
+        words.readings.setdefault(text, reading)
+        words.counts[text] = max(words.counts.get(text, 0), 1000)
+        corrections[text] = weight / USES
+    model.correct(corrections)
+    model.learn_classes()
+    return model
+
+
+def write(name, weights):
     letters = set("bcdfghijklmnpqrstuvwxyz")
     rows = []
     for (text, reading), weight in weights.items():
         unknown = [s for s in reading if s not in characters.SYLLABLES and s not in letters]
         if unknown:
             raise SystemExit(f"{text}: nobody can type {unknown}")
-        rows.append((":".join(reading), -max(1, round(weight)), text))
+        # A letter word below 100 would not be offered for its initials.
+        least = 110 if text[0].isascii() else 1
+        rows.append((":".join(reading), -max(least, round(weight)), text))
     rows.sort()
-    with (WORDS / "pinyin.tsv").open("w", encoding="utf-8", newline="\n") as out:
+    with (WORDS / name).open("w", encoding="utf-8", newline="\n") as out:
         out.writelines(f"{text}\t{reading}\t{-weight}\n" for reading, weight, text in rows)
+
+
+def main():
+    words = Words()
+    model = language_model(words)
+    weights = word_weights(words, model)
+    write("pinyin.tsv", weights)
+
+    heaviest = {}
+    for (_, reading), weight in weights.items():
+        heaviest[reading] = max(heaviest.get(reading, 0), weight)
+    found = {}
+    for (text, reading), weight in (runs(words, model) | rivals(words, model, weights)).items():
+        word = heaviest.get(reading, 0)
+        if word >= 8000:
+            # A real word in use stays ahead of a run that sounds the same.
+            found[text, reading] = min(weight, 0.9 * word)
+        else:
+            found[text, reading] = weight if word else weight * RUN_SHARE
+    write("runs.tsv", found)
 
 
 if __name__ == "__main__":

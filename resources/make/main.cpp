@@ -1,11 +1,14 @@
 // Compiles the text tables of resources/ into the files of the data folder:
 //
-//   make_resources pinyin TABLE STEM   the pinyin dictionary and its indexes
-//   make_resources wubi TABLE STEM     the wubi dictionary and its index
-//   make_resources spellings FOLDER    what to type for each syllable, in every layout
-//   make_resources manifest FOLDER     the list of the dictionary files, last
+//   make_resources pinyin STEM TABLE...   the pinyin dictionary and its indexes
+//   make_resources wubi STEM TABLE...     the wubi dictionary and its index
+//   make_resources spellings FOLDER       what to type for each syllable, in every layout
+//   make_resources manifest FOLDER        the list of the dictionary files, last
 
+#include <algorithm>
 #include <cstdio>
+#include <iterator>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -20,18 +23,22 @@ using namespace kolva::resources;
 
 constexpr uint64_t kMaxTableSize = 256 << 20;
 
-bool make_dictionary(bool write(const std::string&, std::vector<DictWord>),
-                     const std::string& table, const std::string& stem, std::string* error) {
-  std::string text;
-  int problem = 0;
-  if (!kolva::platform::read_file(table, kMaxTableSize, &text, &problem)) {
-    *error = table + ": " + kolva::platform::error_text(problem);
-    return false;
-  }
+bool make_dictionary(bool write(const std::string&, std::vector<DictWord>), const std::string& stem,
+                     std::span<const std::string> tables, std::string* error) {
   std::vector<DictWord> words;
-  if (!read_word_table(text, &words, error)) {
-    *error = table + ": " + *error;
-    return false;
+  for (const std::string& table : tables) {
+    std::string text;
+    int problem = 0;
+    if (!kolva::platform::read_file(table, kMaxTableSize, &text, &problem)) {
+      *error = table + ": " + kolva::platform::error_text(problem);
+      return false;
+    }
+    std::vector<DictWord> more;
+    if (!read_word_table(text, &more, error)) {
+      *error = table + ": " + *error;
+      return false;
+    }
+    std::move(more.begin(), more.end(), std::back_inserter(words));
   }
   if (write(stem, std::move(words))) return true;
   *error = "cannot write " + stem;
@@ -40,18 +47,18 @@ bool make_dictionary(bool write(const std::string&, std::vector<DictWord>),
 
 bool make(const std::vector<std::string>& arguments, std::string* error) {
   const std::string what = arguments.empty() ? "" : arguments[0];
-  if (what == "pinyin" && arguments.size() == 3) {
-    return make_dictionary(write_pinyin_dict, arguments[1], arguments[2], error);
+  if (what == "pinyin" && arguments.size() > 2) {
+    return make_dictionary(write_pinyin_dict, arguments[1], std::span(arguments).subspan(2), error);
   }
-  if (what == "wubi" && arguments.size() == 3) {
-    return make_dictionary(write_wubi_dict, arguments[1], arguments[2], error);
+  if (what == "wubi" && arguments.size() > 2) {
+    return make_dictionary(write_wubi_dict, arguments[1], std::span(arguments).subspan(2), error);
   }
   if (what == "spellings" && arguments.size() == 2) return write_spellings(arguments[1], error);
   if (what == "manifest" && arguments.size() == 2) {
     return write_dictionary_manifest(arguments[1], error);
   }
   *error =
-      "usage: make_resources pinyin TABLE STEM | wubi TABLE STEM | spellings FOLDER | "
+      "usage: make_resources pinyin STEM TABLE... | wubi STEM TABLE... | spellings FOLDER | "
       "manifest FOLDER";
   return false;
 }
