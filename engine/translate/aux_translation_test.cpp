@@ -40,6 +40,21 @@ TEST_F(AuxTranslation, PutsWhatFitsTheCodeFirst) {
   EXPECT_FALSE(trace_.cache);
 }
 
+TEST_F(AuxTranslation, ReachesTheRarestCharacterOfASyllable) {
+  Words words;
+  for (char32_t c = U'一'; words.size() < 300; ++c) {
+    if (c == U'泥') continue;
+    const std::string text{static_cast<char>(0xE0 | c >> 12),
+                           static_cast<char>(0x80 | (c >> 6 & 63)),
+                           static_cast<char>(0x80 | (c & 63))};
+    words.emplace_back("yi", text, 1000);
+  }
+  words.emplace_back("yi", "泥", 1);
+  open(words);
+  EXPECT_THAT(texts(translate("yi", "").entries), testing::Not(testing::Contains("泥")));
+  EXPECT_EQ(texts(translate("yi", "sn").entries)[0], "泥");
+}
+
 TEST_F(AuxTranslation, ComposesTowardsTheCode) {
   open({{"da", "大", 1000},
         {"hai", "还", 100'000},

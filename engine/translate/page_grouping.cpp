@@ -27,9 +27,18 @@ bool in_extension_band(const Candidate& candidate) {
   return candidate.score >= 30'000'000 && candidate.score < 45'000'000;
 }
 
+// Puts the items in the order of their groups; inside a group they stay as they are.
 template <typename Item>
-void append(std::vector<Item>&& from, std::vector<Item>* to) {
-  std::move(from.begin(), from.end(), std::back_inserter(*to));
+void arrange(const std::vector<uint8_t>& groups, std::vector<Item>* items) {
+  if (std::is_sorted(groups.begin(), groups.end())) return;
+  std::vector<Item> arranged;
+  arranged.reserve(items->size());
+  for (uint8_t group = 0; arranged.size() < items->size(); ++group) {
+    for (size_t i = 0; i < groups.size(); ++i) {
+      if (groups[i] == group) arranged.push_back(std::move((*items)[i]));
+    }
+  }
+  *items = std::move(arranged);
 }
 
 }  // namespace
@@ -41,44 +50,39 @@ bool is_rare_character(const Candidate& candidate) {
 }
 
 void defer_extension_candidates(std::vector<Candidate>* candidates) {
-  std::vector<Candidate> staying, extensions, rare;
-  staying.reserve(candidates->size());
-  size_t seen = 0;
-  for (Candidate& candidate : *candidates) {
-    const bool extension = !candidate.pinned && in_extension_band(candidate);
-    std::vector<Candidate>& group = extension ? (++seen > kLeadingExtensions ? extensions : staying)
-                                    : is_rare_character(candidate) ? rare
-                                                                   : staying;
-    group.push_back(std::move(candidate));
+  enum Group : uint8_t { kStaying, kExtension, kRare };
+  std::vector<uint8_t> groups;
+  groups.reserve(candidates->size());
+  size_t extensions = 0;
+  for (const Candidate& candidate : *candidates) {
+    if (!candidate.pinned && in_extension_band(candidate)) {
+      groups.push_back(++extensions > kLeadingExtensions ? kExtension : kStaying);
+    } else {
+      groups.push_back(is_rare_character(candidate) ? kRare : kStaying);
+    }
   }
-  append(std::move(extensions), &staying);
-  append(std::move(rare), &staying);
-  *candidates = std::move(staying);
+  arrange(groups, candidates);
 }
 
 void group_parts_after_leading_wholes(size_t input_length, std::vector<CandidateEntry>* entries) {
-  std::vector<CandidateEntry> wholes, parts, extensions, rare_wholes, rare_parts;
-  size_t seen = 0;
-  for (CandidateEntry& entry : *entries) {
-    const bool whole = covers_input(entry, input_length);
+  enum Group : uint8_t { kLeading, kPart, kWhole, kExtension, kRareWhole, kRarePart };
+  std::vector<uint8_t> groups;
+  groups.reserve(entries->size());
+  size_t wholes = 0;
+  size_t extensions = 0;
+  for (const CandidateEntry& entry : *entries) {
     const Candidate& candidate = entry.candidate;
-    const bool extension = !candidate.pinned && in_extension_band(candidate);
-    std::vector<CandidateEntry>* group = whole ? &wholes : &parts;
-    if (extension) {
-      if (whole && ++seen > kLeadingExtensions) group = &extensions;
+    const bool whole = covers_input(entry, input_length);
+    Group group = whole ? kWhole : kPart;
+    if (!candidate.pinned && in_extension_band(candidate)) {
+      if (whole && ++extensions > kLeadingExtensions) group = kExtension;
     } else if (is_rare_character(candidate)) {
-      group = whole ? &rare_wholes : &rare_parts;
+      group = whole ? kRareWhole : kRarePart;
     }
-    group->push_back(std::move(entry));
+    if (group == kWhole && ++wholes <= kLeadingWholes) group = kLeading;
+    groups.push_back(group);
   }
-  const auto leading = wholes.begin() + std::min(wholes.size(), kLeadingWholes);
-  std::vector<CandidateEntry> behind(std::make_move_iterator(leading),
-                                     std::make_move_iterator(wholes.end()));
-  wholes.erase(leading, wholes.end());
-  for (auto* group : {&parts, &behind, &extensions, &rare_wholes, &rare_parts}) {
-    append(std::move(*group), &wholes);
-  }
-  *entries = std::move(wholes);
+  arrange(groups, entries);
 }
 
 bool groupable_sentence(const CandidateEntry& entry, size_t length) {

@@ -11,8 +11,9 @@
 //     translate_page     page_translation.cpp: segment, look up, rank, cut the page
 //       composition      page_composition.cpp, composer.cpp, typed_spans.cpp
 //     front parts        partial_candidates.cpp, page_grouping.cpp
-//     typing mistakes    typo_edits.cpp, typo_translation.cpp
-//     shuangpin          shuangpin_paths.cpp, bridge_readings.cpp, bridge_translation.cpp
+//     typing mistakes    typo_translation.cpp, typo_edits.cpp
+//     shuangpin          shuangpin_translation.cpp, shuangpin_paths.cpp
+//       through pinyin   bridge_translation.cpp, bridge_readings.cpp
 //     aux codes          aux_translation.cpp
 
 #include <cstddef>

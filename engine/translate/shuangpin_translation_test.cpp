@@ -12,6 +12,7 @@ class ShuangpinTranslation : public TranslatorTest {
   void open_xiaohe(const Words& words) {
     std::vector<SpellingRecord> spellings = exact_spellings();
     spellings.push_back({"n", "ni", kPartialSpelling});
+    spellings.push_back({"h", "hao", kPartialSpelling});
     open(words, std::move(spellings));
     xiaohe_ = PinyinResourceSet::create("xiaohe", PinyinSchemeKind::shuangpin,
                                         KOLVA_TEST_DATA "/pinyin.xiaohe-shuangpin.spellings.bin",
@@ -53,6 +54,14 @@ TEST_F(ShuangpinTranslation, ReadsAKeyAloneAsAnInitial) {
   EXPECT_TRUE(first.candidate.bridged);
   EXPECT_EQ(first.candidate.input_code, "nhao");
   EXPECT_EQ(first.text_action()->consumed, 3u);
+}
+
+TEST_F(ShuangpinTranslation, PrefersASyllableToTwoInitials) {
+  open_xiaohe({{"ni:hao", "你好", 1'000'000}, {"nang", "囊", 10}});
+  shuangpin_.set_shuangpin_bridge(pinyin_, {});
+  TranslationRequest mixed = request("nh");
+  mixed.partial = true;
+  EXPECT_THAT(texts(shuangpin_.translate(mixed).entries), ElementsAre("囊", "你好"));
 }
 
 TEST_F(ShuangpinTranslation, OffersWordsForTheFrontOfTheKeys) {
