@@ -29,4 +29,12 @@ char32_t utf8_code_point_at(std::string_view text, size_t* pos) {
   return c;
 }
 
+std::string_view last_characters(std::string_view text, size_t count) {
+  size_t start = text.size();
+  while (start > 0 && count > 0) {
+    if ((text[--start] & 0xC0) != 0x80) --count;
+  }
+  return text.substr(start);
+}
+
 }  // namespace mivora

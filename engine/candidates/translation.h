@@ -37,6 +37,7 @@ struct TranslationResult {
   bool sentence = false;                      // a composed sentence answers the whole input
   std::vector<CandidateEntry> later_entries;  // cut off the first page; later pages begin with them
   bool plugin_applied = false;
+  bool letters_choose = false;  // letter keys choose candidates instead of being typed
   std::vector<SlotRequest> slot_requests;
 
   CandidatePage candidate_page() const;

@@ -9,6 +9,7 @@
 #include "engine/dict/dict.h"
 #include "engine/input/engine.h"
 #include "engine/translate/query_scratch.h"
+#include "platform/characters.h"
 
 namespace mivora {
 namespace {
@@ -24,16 +25,8 @@ size_t characters_in(const std::string& text) {
   return std::count_if(text.begin(), text.end(), starts_character);
 }
 
-std::string tail_chars(const std::string& text, size_t count) {
-  size_t start = text.size();
-  while (start > 0 && count > 0) {
-    if (starts_character(text[--start])) --count;
-  }
-  return text.substr(start);
-}
-
 std::string history_tail(const std::string& text) {
-  std::string tail = tail_chars(text, kTailCharacters);
+  std::string tail(last_characters(text, kTailCharacters));
   if (tail.size() <= kTailBytes) return tail;
   size_t start = tail.size() - kTailBytes;
   for (int i = 0; i < 3 && !starts_character(tail[start]); ++i) ++start;
@@ -95,7 +88,8 @@ std::string Engine::live_vexa_history() const {
 }
 
 std::string Engine::vexa_context(int characters) const {
-  return tail_chars(live_vexa_history(), static_cast<size_t>(std::max(characters, 0)));
+  const std::string history = live_vexa_history();
+  return std::string(last_characters(history, static_cast<size_t>(std::max(characters, 0))));
 }
 
 std::string Engine::vexa_context(const CompositionState& state) const {

@@ -38,7 +38,9 @@
 namespace mivora {
 
 struct ContinuationWork;
+struct EnglishLaneEntries;
 struct EnglishWord;
+struct PageAssembly;
 class FuzzyPinyin;
 struct PunctEntry;
 struct QueryScratch;
@@ -255,7 +257,13 @@ class Engine {
   // context_memory.cpp
   std::string live_vexa_history() const;
 
-  // engine/pages/: model stages and plugins
+  // engine/pages/: the stages of a first page
+  void choose_stages(PageAssembly& work);
+  void run_model_stages(PageAssembly& work);
+  void add_first_page_extras(PageAssembly& work);
+  void place_extras_by_aux(PageAssembly& work, std::vector<SlotRequest> requests,
+                           std::optional<EnglishLaneEntries> lane);
+  bool rank_plugin_active() const;
   bool stage_active(ModelScenario scenario, bool plugin, CompositionScheme scheme) const;
   ProviderInfo stage_info(ModelScenario scenario, bool plugin) const;
   ProviderInfo serving_provider(ModelScenario scenario, CompositionScheme scheme) const;

@@ -22,11 +22,6 @@ constexpr size_t kLeadingWholes = 10;
 constexpr int kLeadingReadings = 3;  // sentences of one reading that count as entries
 constexpr int32_t kRareWeight = 100;
 
-// Words whose syllables are more or fewer than those typed.
-bool in_extension_band(const Candidate& candidate) {
-  return candidate.score >= 30'000'000 && candidate.score < 45'000'000;
-}
-
 // Puts the items in the order of their groups; inside a group they stay as they are.
 template <typename Item>
 void arrange(const std::vector<uint8_t>& groups, std::vector<Item>* items) {
@@ -42,6 +37,10 @@ void arrange(const std::vector<uint8_t>& groups, std::vector<Item>* items) {
 }
 
 }  // namespace
+
+bool in_extension_band(const Candidate& candidate) {
+  return candidate.score >= 30'000'000 && candidate.score < 45'000'000;
+}
 
 bool is_rare_character(const Candidate& candidate) {
   return (candidate.kind == kWord || candidate.kind == kShortCode) && !candidate.pinned &&

@@ -22,6 +22,9 @@ void group_parts_after_leading_wholes(size_t input_length, std::vector<Candidate
 // of one sentence.
 int pinyin_page_end(const TranslationRequest& request, const std::vector<CandidateEntry>& entries);
 
+// Scored as a word whose syllables are more or fewer than those typed.
+bool in_extension_band(const Candidate& candidate);
+
 // A character that few readers know, unless the user has chosen it.
 bool is_rare_character(const Candidate& candidate);
 
