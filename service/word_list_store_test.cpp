@@ -24,7 +24,10 @@ std::vector<std::string> ids(const Index& index) {
 
 class WordListStore : public testing::Test {
  protected:
-  void SetUp() override { set_user_data_dir(folder.path()); }
+  void SetUp() override {
+    set_data_dir(KOLVA_TEST_DATA);  // English words, read once in a process
+    set_user_data_dir(folder.path());
+  }
   void TearDown() override { set_user_data_dir(""); }
 
   void write_list(const std::string& id, std::vector<WordListEntry> words) {

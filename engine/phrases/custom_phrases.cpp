@@ -18,19 +18,13 @@ SharedPhrases& shared_phrases() {
   return shared;
 }
 
-// Applications get committed text as it is, so a damaged file must not reach them.
-std::string valid_utf8(std::string text) {
-  std::u16string units;
-  if (kolva::platform::utf8_to_utf16_strict(text, &units)) return text;
-  return kolva::platform::utf16_to_utf8(kolva::platform::utf8_to_utf16(text));
-}
-
 }  // namespace
 
 CustomPhraseTable::CustomPhraseTable(std::vector<CustomPhrase> phrases) {
   for (CustomPhrase& phrase : phrases) {
     if (!is_valid_custom_phrase_code(phrase.code) || phrase.text.empty()) continue;
-    phrase.text = valid_utf8(std::move(phrase.text));
+    // Applications get the text as it is, so a damaged file must not reach them.
+    phrase.text = kolva::platform::utf16_to_utf8(kolva::platform::utf8_to_utf16(phrase.text));
     std::vector<CustomPhrase>& same_code = phrases_[phrase.code];
     same_code.push_back(std::move(phrase));
   }
