@@ -13,6 +13,7 @@
 #include <mutex>
 #include <set>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "engine/config/config_store.h"
@@ -83,6 +84,9 @@ struct StartParams {
   std::function<bool()> light_mode_for_testing;
 };
 
+// The settings as the front end reads them.
+std::string runtime_json_of(const mivora::Config& config);
+
 class Core {
  public:
   Core();
@@ -128,23 +132,23 @@ class Core {
   bool handle_data_folder_request(const std::string& request, std::string* reply);
 
  private:
-  bool fail(StartFailure* failure, KVBErrorCode code, KVBStartStep step, std::string message);
-  bool open_folders(const StartParams& params, StartFailure* failure);
-  bool open_settings(const StartParams& params, std::shared_ptr<const mivora::Config>* config,
-                     StartFailure* failure);
-  void start_voice(const StartParams& params);
-  bool start_writer();
-  void start_control_server(const StartParams& params);
-  void start_monitor();
-  bool start_workers(const mivora::Config& config);
+  void destroy_session(uint32_t session);
+  void notify_sessions();
+  mivora::SessionManager::Notifier notifier_for(uint32_t session) const;
+
+  // core_start.cpp
+  void warm_tables();
+  bool start_settings_writer();
+  bool start_workers(const std::string& manifest, const mivora::Config& config);
+
   void apply_settings(const std::shared_ptr<const mivora::Config>& config);
   void adopt_config(const std::shared_ptr<const mivora::Config>& config, std::string json);
-  void notify_sessions();
   bool save_user_files(bool final);
   void ensure_user_dir();
 
+  // core_stop.cpp
   bool exit_sequence();
-  void exit_step(const char* name, const std::function<void()>& step);
+  static bool guarded(const char* name, const std::function<void()>& step);
 
   std::string user_dir_;
   std::string data_dir_;
@@ -164,10 +168,12 @@ class Core {
   mivora::AuxCodeService aux_code_service_;
   mivora::DiagnosticLogMaintenanceWorker log_maintenance_;
 
+  std::thread table_reader_;  // short-lived
+
   std::atomic<bool> started_{false};
+  std::atomic<bool> stopping_{false};  // new settings are no longer applied
   bool background_refresh_ = false;
   bool idle_ = true;  // nothing runs
-  bool exit_failed_ = false;
 
   mutable std::mutex mutex_;  // guards the next five; never held while calling out
   std::string runtime_json_;

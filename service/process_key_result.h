@@ -32,6 +32,8 @@ struct CandidatePresentationPage {
   bool extent_complete = true;
   int32_t highlighted = -1;
   std::vector<CandidatePresentationItem> items;
+
+  bool operator==(const CandidatePresentationPage&) const = default;
 };
 
 enum PreeditFlag : uint32_t {

@@ -23,6 +23,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <nlohmann/json_fwd.hpp>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -37,12 +38,11 @@
 
 namespace mivora {
 
-class ContinuationWorker;
-class NextWordsWorker;
+class SessionWorker;
 struct CandidateStateToken;
 struct SessionEntry;
 namespace plugin {
-class Host;
+class RankingClient;
 }
 
 // What the client of a session can do.
@@ -190,7 +190,9 @@ class SessionManager {
   void set_next_words_source(NextWordsSource source);
 
   // Plugins
-  void set_plugin_host(plugin::Host* host);  // not owned; may be null
+  // Before the background work starts; either may be null.
+  void set_plugin_rankings(std::unique_ptr<plugin::RankingClient> rank,
+                           std::unique_ptr<plugin::RankingClient> compose);
   bool set_plugins_allowed(uint32_t session, bool allowed);
   bool voice_plugin_allowed(uint32_t session);
   void plugins_reconfigured();
@@ -225,14 +227,15 @@ class SessionManager {
   struct KeyCall;  // one key on its way through `process_key`
 
   // Sessions
-  EntryPtr find_session(uint32_t session) const;
   EntryPtr lookup_session(uint32_t session);  // and notes its use
   std::vector<std::pair<uint32_t, EntryPtr>> all_sessions() const;
-  void refresh_sessions(const std::function<void(SessionEntry&)>& after_snapshot);
+  // `remade`: candidates were made anew, so that the client must not trust its own.
+  void adopt_snapshot(SessionEntry& entry, const SharedResourceSnapshot& snapshot, bool remade);
 
   // Modes
   void reset_global_state(const SharedResourceSnapshot& snapshot);
   void align_session_to_global(SessionEntry& entry);
+  void align_and_advance(SessionEntry& entry);
   GlobalVisibleState snapshot_global_state() const;
   void commit_global_state(const GlobalVisibleState& state);
   static void cycle_input_style(const EngineRuntimeState* runtime, Modes& modes);
@@ -240,15 +243,19 @@ class SessionManager {
                             const std::function<void(SessionEntry&, Modes&)>& change);
   void persist_input_style();
   void persist_english_word_mode(bool on);
-  void send_patch(const std::string& patch);
-  static void note_own_patch(OwnPatches& patches, std::string value);
+  void follow_settings(const Config& before, const Config& now);
+  void send_patch(const nlohmann::json& patch);
+  static void note_own_patch(OwnPatches& patches, const std::string& value,
+                             const std::string& in_settings);
   static bool take_own_patch(OwnPatches& patches, const std::string& value);
+  static void forget_old_patches(OwnPatches& patches);
+
+  bool save_learned(bool force);
 
   // Keys
   bool process_next_word_key(KeyCall& call);
   ProcessResult commit_requested_translation(SessionEntry& entry);
   bool follow_key_result(KeyCall& call);
-  OutputOptions output_options(const SessionEntry& entry) const;
 
   // Background work; the session's lock is held
   void schedule_continuation(uint32_t session, SessionEntry& entry);
@@ -265,6 +272,7 @@ class SessionManager {
   // Plugins
   static bool external_provider_allowed(const SessionEntry& entry);
   void update_plugin_access(SessionEntry& entry);
+  void forget_plugin_jobs(uint32_t session, SessionEntry& entry);
 
   SharedResources resources_;
   std::atomic<int64_t> query_deadline_ms_{-1};  // negative: the engine's own
@@ -281,15 +289,18 @@ class SessionManager {
   OwnPatches style_patches_;
   OwnPatches english_patches_;
 
-  mutable std::mutex background_mutex_;  // guards everything below; workers end outside it
+  mutable std::mutex background_mutex_;  // guards the next seven; workers end outside it
   PatchHandler patch_handler_;
   NotifierFactory notifier_factory_;
   NextWordsSource next_words_source_;
-  std::unique_ptr<ContinuationWorker> continuation_worker_;
-  std::unique_ptr<NextWordsWorker> next_words_worker_;
-  plugin::Host* plugin_host_ = nullptr;
-  std::unique_ptr<plugin::Ranking> rank_ranking_;
-  std::unique_ptr<plugin::Ranking> compose_ranking_;
+  std::unique_ptr<SessionWorker> continuation_worker_;
+  std::unique_ptr<SessionWorker> next_words_worker_;
+  std::unique_ptr<SessionWorker> rank_worker_;
+  std::unique_ptr<SessionWorker> compose_worker_;
+
+  // Set before the background work starts, then only read.
+  std::unique_ptr<plugin::RankingClient> rank_ranking_;
+  std::unique_ptr<plugin::RankingClient> compose_ranking_;
 };
 
 }  // namespace mivora

@@ -89,6 +89,12 @@ class UserStores {
   // What was learned from the user's choices. Saving includes the fuzzy picks and
   // the typing mistakes not to correct, and goes on when one of the files fails.
   bool load_candidate_preferences(const std::string& path) { return learned_->load(path); }
+  // Learns into the stores of `other` from now on. Before this one is shared.
+  void share_candidate_preferences(const UserStores& other) {
+    learned_ = other.learned_;
+    fuzzy_picks_ = other.fuzzy_picks_;
+    typos_ = other.typos_;
+  }
   bool save_candidate_preferences();
   bool save_candidate_preferences_if_due(uint64_t interval_ms);
   bool merge_candidate_preference_contents(const std::string& text, UserDataMergeResult* result) {
@@ -168,11 +174,11 @@ class UserStores {
  protected:
   const UserDictKind kind_;
   UserLexicon words_;
-  const std::shared_ptr<CandidatePreference> learned_;
+  std::shared_ptr<CandidatePreference> learned_;
   ManualCandidateOrder order_;
   DisabledSystemLexicon disabled_;
-  const std::shared_ptr<FuzzyPicks> fuzzy_picks_;
-  const std::shared_ptr<TypoSuppressions> typos_;
+  std::shared_ptr<FuzzyPicks> fuzzy_picks_;
+  std::shared_ptr<TypoSuppressions> typos_;
 };
 
 }  // namespace mivora

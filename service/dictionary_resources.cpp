@@ -1,0 +1,110 @@
+#include "service/dictionary_resources.h"
+
+#include <utility>
+
+#include "engine/dict/dict.h"
+#include "engine/dict/dictionary_manifest.h"
+#include "engine/schemes/shuangpin_pack.h"
+#include "engine/spelling/fuzzy_picks.h"
+#include "engine/spelling/pinyin_schemes.h"
+#include "engine/spelling/typo_suppressions.h"
+#include "platform/data_folders.h"
+#include "platform/problem_log.h"
+#include "service/word_list_store.h"
+
+namespace mivora {
+namespace {
+
+std::string role_path(const DictionaryManifest& manifest, std::string_view role) {
+  const DictionaryManifestFile* file = manifest.find_role(role);
+  return file ? file->full_path : std::string();
+}
+
+// `name` ends the names of the user's files: "pinyin" or "wubi".
+bool load_user_stores(Dict& dict, const std::string& name) {
+  return dict.load_candidate_preferences(user_data_path("learning_" + name + ".tsv")) &&
+         dict.load_manual_candidate_order(user_data_path("candidate_order_" + name + ".tsv")) &&
+         dict.load_disabled_system_entries(user_data_path("disabled_" + name + ".tsv"));
+}
+
+std::shared_ptr<Dict> open_pinyin(const DictionaryManifest& manifest) {
+  auto dict = std::make_shared<Dict>(UserDictKind::pinyin);
+  if (!dict->open_bundle(role_path(manifest, "pinyin_dict"), user_data_path("user_pinyin.tsv"),
+                         role_path(manifest, "pinyin_idx"), role_path(manifest, "pinyin_topn")) ||
+      !load_user_stores(*dict, "pinyin")) {
+    return nullptr;
+  }
+  // Without these two typing only loses some convenience.
+  dict->fuzzy_picks()->load(user_data_path("learning_fuzzy.txt"));
+  dict->typo_suppressions()->load(user_data_path("learning_typo.txt"));
+  return dict;
+}
+
+std::shared_ptr<Dict> open_wubi(const DictionaryManifest& manifest) {
+  auto dict = std::make_shared<Dict>(UserDictKind::wubi);
+  const bool opened =
+      dict->open_wubi_bundle(role_path(manifest, "wubi_dict"), user_data_path("user_wubi.tsv"),
+                             role_path(manifest, "wubi_prefix_index")) &&
+      load_user_stores(*dict, "wubi");
+  return opened ? dict : nullptr;
+}
+
+}  // namespace
+
+std::shared_ptr<const PinyinResourceSet> load_spelling_resources(
+    const DictionaryManifest& manifest, const PinyinSchemeDescriptor& scheme) {
+  return PinyinResourceSet::create(std::string(scheme.id), scheme.kind,
+                                   role_path(manifest, scheme.manifest_role),
+                                   PinyinSpellingRequirement::required);
+}
+
+std::shared_ptr<const PinyinResourceSet> load_shuangpin_resources(
+    const DictionaryManifest& manifest, std::string_view reference) {
+  std::vector<std::string> syllables;
+  if (read_syllabary_file(role_path(manifest, "pinyin_spellings"), &syllables)) {
+    ShuangpinLoadResult pack = load_shuangpin_pack(reference, default_shuangpin_roots(), syllables);
+    if (pack.resources) {
+      if (pack.fell_back) {
+        log_problem("config", "shuangpin scheme " + pack.requested + " cannot be loaded (" +
+                                  pack.error + "); using " + pack.resources->name());
+      }
+      return pack.resources;
+    }
+  }
+  const PinyinSchemeDescriptor& built_in = resolve_shuangpin_scheme(reference);
+  if (!validate_dictionary_manifest_files(manifest, {std::string(built_in.manifest_role)},
+                                          nullptr)) {
+    return nullptr;
+  }
+  return load_spelling_resources(manifest, built_in);
+}
+
+bool load_dictionary_resources(const std::string& manifest_path, std::string_view pinyin_scheme,
+                               std::string_view shuangpin_scheme, DictionaryResources* out) {
+  const PinyinSchemeDescriptor& scheme = resolve_pinyin_scheme(pinyin_scheme);
+  DictionaryManifest manifest;
+  std::string error;
+  if (!load_dictionary_manifest(manifest_path, &manifest, &error) ||
+      !validate_dictionary_manifest_files(
+          manifest,
+          {"pinyin_dict", "pinyin_idx", std::string(scheme.manifest_role), "pinyin_topn",
+           "wubi_dict", "wubi_prefix_index"},
+          &error)) {
+    log_problem("dictionary", error);
+    return false;
+  }
+
+  DictionaryResources built;
+  built.pinyin = open_pinyin(manifest);
+  if (!built.pinyin) return false;
+  built.full_pinyin = load_spelling_resources(manifest, scheme);
+  if (!built.full_pinyin) return false;
+  built.wubi = open_wubi(manifest);
+  if (!built.wubi) return false;
+  apply_word_lists(built.pinyin.get(), built.wubi.get());
+  built.shuangpin = load_shuangpin_resources(manifest, shuangpin_scheme);
+  *out = std::move(built);
+  return true;
+}
+
+}  // namespace mivora
