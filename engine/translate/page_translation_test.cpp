@@ -1,4 +1,5 @@
 #include "engine/translate/test_translator.h"
+#include "resources/make/dict_writer.h"
 
 namespace mivora {
 namespace {
@@ -86,6 +87,87 @@ TEST_F(PageTranslation, RemembersAPageUntilTheUserAddsAWord) {
   ASSERT_TRUE(dict_.add_user_entry("泥号", "nihao", "ni:hao"));
   EXPECT_THAT(texts(translate("nihao").entries), ElementsAre("泥号", "你好"));
   EXPECT_FALSE(trace_.cache);
+}
+
+TEST_F(PageTranslation, ThePageNumberOrAnOffsetSaysWhereAPageStarts) {
+  Words words;
+  for (int i = 0; i < 12; ++i)
+    words.push_back({"ni:hao", "词" + std::to_string(i), 5000 - 100 * i});
+  open(words);
+  const auto page = [this](int32_t number, int32_t offset) {
+    return translator_.translate_page("nihao", number, 5, &trace_, &budget_, nullptr, offset, false,
+                                      {});
+  };
+  const CandidatePage second = page(1, -1);
+  EXPECT_EQ(second.offset, 5);
+  EXPECT_EQ(second.candidates.at(0).text, "词5");
+  EXPECT_EQ(second.extent.state, ExtentState::has_more);
+  const CandidatePage last = page(0, 7);
+  EXPECT_EQ(last.candidates.back().text, "词11");
+  EXPECT_EQ(last.extent.known_count, 12);
+  EXPECT_EQ(last.extent.state, ExtentState::exhausted);
+}
+
+std::vector<SpellingRecord> with_initials_of(std::initializer_list<const char*> syllables) {
+  std::vector<SpellingRecord> spellings = exact_spellings();
+  for (const char* syllable : syllables) {
+    spellings.push_back({std::string(1, syllable[0]), syllable, kPartialSpelling});
+  }
+  return spellings;
+}
+
+TEST_F(PageTranslation, ReadsShortenedAndUnfinishedSyllables) {
+  open({{"ni:hao", "你好", 5000}, {"ni:hao:ma", "你好吗", 5000}},
+       with_initials_of({"ni", "hao", "ma"}));
+  EXPECT_EQ(texts(translate("nh").entries).at(0), "你好");
+  EXPECT_EQ(texts(translate("nhm").entries).at(0), "你好吗");
+  EXPECT_EQ(texts(translate("niha").entries).at(0), "你好");
+}
+
+TEST_F(PageTranslation, NotesTheReadingThatAFuzzyRuleFound) {
+  std::vector<SpellingRecord> spellings = exact_spellings();
+  spellings.push_back({"si", "shi", kFuzzySpelling, 1 << 2});
+  open({{"shi:jie", "世界", 5000}, {"si:jie", "四节", 5000}}, spellings);
+  EXPECT_THAT(texts(translate("sijie").entries), ElementsAre("四节"));
+  translator_.bind_pinyin(pinyin_, {true, kAllFuzzyGroups});
+  const TranslationResult found = translate("sijie");
+  ASSERT_THAT(texts(found.entries), ElementsAre("四节", "世界"));
+  EXPECT_EQ(found.entries[0].comment, "");
+  EXPECT_EQ(found.entries[1].comment, "shi jie");
+}
+
+TEST_F(PageTranslation, OffersWordsForTheFront) {
+  open({{"ni:hao", "你好", 5000}, {"ni", "你", 5000}, {"ma", "吗", 5000}});
+  TranslationRequest mixed = request("nihaoma");
+  mixed.partial = true;
+  const TranslationResult found = translator_.translate(mixed);
+  ASSERT_THAT(texts(found.entries), ElementsAre("你好吗", "你好", "你"));
+  EXPECT_EQ(found.entries[0].text_action()->consumed, 7u);
+  EXPECT_EQ(found.entries[1].text_action()->consumed, 5u);
+  EXPECT_EQ(found.entries[2].text_action()->consumed, 2u);
+}
+
+TEST_F(PageTranslation, KeepsTheSentenceWhileTheNextSyllableIsBegun) {
+  open({{"wo", "我", 5000}, {"ai:ni", "爱你", 5000}});
+  TranslationRequest mixed = request("woainiv");
+  mixed.partial = true;
+  const TranslationResult found = translator_.translate(mixed);
+  ASSERT_THAT(found.entries, testing::Not(IsEmpty()));
+  EXPECT_EQ(found.entries[0].candidate.text, "我爱你");
+  EXPECT_EQ(found.entries[0].text_action()->consumed, 6u);
+  EXPECT_TRUE(found.sentence);
+}
+
+TEST_F(PageTranslation, ComposesShortenedWords) {
+  open({}, with_initials_of({"xiang", "ni", "men"}));
+  ASSERT_TRUE(kolva::resources::write_pinyin_dict(
+      folder_ / "y",
+      {{"我", "wo", 500'000}, {"想", "xiang", 300'000}, {"你们", "ni:men", 90'000}}));
+  ASSERT_TRUE(dict_.open_dict(folder_ / "y.dict.bin"));
+  const TranslationResult found = translate("woxnm");
+  ASSERT_THAT(found.entries, testing::Not(IsEmpty()));
+  EXPECT_EQ(found.entries[0].candidate.text, "我想你们");
+  EXPECT_EQ(found.entries[0].candidate.syllables, "wo:xiang:ni:men");
 }
 
 }  // namespace
