@@ -1,0 +1,152 @@
+// Pages for input with capitals in it: "woaiUSA" offers 我爱USA.
+
+#include <algorithm>
+#include <iterator>
+#include <string_view>
+#include <utility>
+
+#include "engine/input/engine.h"
+#include "engine/pages/aux_input.h"
+#include "engine/pages/page_assembly.h"
+#include "engine/pages/page_entries.h"
+#include "engine/translate/query_scratch.h"
+
+namespace mivora {
+namespace {
+
+bool is_capital(char c) { return c >= 'A' && c <= 'Z'; }
+
+CandidateEntry literal_letters_entry(std::string text, size_t consumed) {
+  Candidate candidate;
+  candidate.text = std::move(text);
+  candidate.source = CandidateSource::other;
+  candidate.kind = kSentence;
+  candidate.literal = true;
+  return make_text_candidate_entry(std::move(candidate), consumed);
+}
+
+// The page's first text for exactly that many typed bytes.
+const Candidate* best_for(const TranslationResult& page, size_t consumed) {
+  const auto found =
+      std::find_if(page.entries.begin(), page.entries.end(),
+                   [consumed](const auto& entry) { return selects_whole_input(entry, consumed); });
+  return found == page.entries.end() ? nullptr : &found->candidate;
+}
+
+void append_candidate(const Candidate& candidate, SpacedText& out) {
+  const bool english = english_candidate_text(candidate);
+  out.append(candidate.text, english, english);
+}
+
+void insert_literal(CandidateEntry entry, bool first, int32_t page_size, TranslationResult& page) {
+  ++page.extent.known_count;
+  if (page.entries.size() >= static_cast<size_t>(page_size)) {
+    cut_to_later_entries(static_cast<size_t>(page_size) - 1, page);
+    page.extent.state = ExtentState::has_more;
+  }
+  page.entries.insert(first ? page.entries.begin() : page.entries.end(), std::move(entry));
+}
+
+struct RestoredFlag {
+  bool& flag;
+  const bool before = std::exchange(flag, true);
+  ~RestoredFlag() { flag = before; }
+};
+
+}  // namespace
+
+TranslationResult Engine::translate_literal_letters(const CompositionState& state, int page,
+                                                    int offset, const QueryDeadline& deadline,
+                                                    int pool_limit, int pool_hint,
+                                                    bool partial_extra) {
+  const RestoredFlag in_pass{in_literal_pass_};
+  const std::string& input = state.input;
+  const int32_t page_size = runtime_state_->config.page_size;
+  const size_t capitals = std::find_if(input.begin(), input.end(), is_capital) - input.begin();
+  const bool first_page = page == 0 && offset == 0 && pool_limit == 0;
+  TranslationResult result;
+  if (capitals == 0) {
+    result.page = page;
+    result.offset = offset;
+    result.page_size = page_size;
+    if (first_page) {
+      result.entries.push_back(literal_letters_entry(input.substr(0, 1), 1));
+      result.highlight = 0;
+    }
+    result.extent.known_count = offset + static_cast<int32_t>(result.entries.size());
+    return result;
+  }
+
+  SpacedText text{.spacing = {.enabled = words_spaced(), .edge = {}}, .text = {}};
+  CompositionState read;
+  size_t split = 0;
+  if (uppercase_aux_state(runtime_state_->config, state, &read, &split)) {
+    result =
+        translate_composition(read, page, offset, deadline, pool_limit, pool_hint, partial_extra);
+    // Choosing a word takes the capitals that selected it along.
+    for (std::vector<CandidateEntry>* entries : {&result.entries, &result.later_entries}) {
+      for (CandidateEntry& entry : *entries) {
+        if (selects_whole_input(entry, split)) entry.text_action()->consumed = input.size();
+      }
+    }
+    result.sentence = false;
+    if (first_page && result.status != TranslationStatus::nothing) {
+      append_literal_letters(text, state.scheme, input, deadline);
+      insert_literal(literal_letters_entry(text.text, input.size()), false, page_size, result);
+    }
+    return result;
+  }
+
+  read = state;
+  if (!read.set_active_input(input.substr(0, capitals), std::min(capitals, state.cursor))) {
+    return result;
+  }
+  result =
+      translate_composition(read, page, offset, deadline, pool_limit, pool_hint, partial_extra);
+  result.sentence = false;
+  if (first_page && result.status != TranslationStatus::nothing) {
+    if (const Candidate* best = best_for(result, capitals)) {
+      append_candidate(*best, text);
+    } else {
+      append_literal_letters(text, state.scheme, read.input, deadline);
+    }
+    append_literal_letters(text, state.scheme, std::string_view(input).substr(capitals), deadline);
+    insert_literal(literal_letters_entry(text.text, input.size()), true, page_size, result);
+    result.highlight = 0;
+    result.literal_page = false;
+  }
+  return result;
+}
+
+// Capitals stay as they are; everything between them becomes the best word for it.
+void Engine::append_literal_letters(SpacedText& out, CompositionScheme scheme,
+                                    std::string_view letters, const QueryDeadline& deadline) {
+  while (!letters.empty()) {
+    const bool capitals = is_capital(letters.front());
+    const auto end = std::find_if(letters.begin(), letters.end(),
+                                  [capitals](char c) { return is_capital(c) != capitals; });
+    const std::string run(letters.begin(), end);
+    letters.remove_prefix(run.size());
+    if (capitals) {
+      out.append(run, true, true);
+      continue;
+    }
+    const QueryBudget budget = typing_budget(run.size(), deadline);
+    scratch_->clear();
+    TranslationRequest request;
+    request.scheme = scheme;
+    request.input = run;
+    request.page_size = runtime_state_->config.page_size;
+    request.trace = trace_enabled ? &trace : nullptr;
+    request.budget = &budget;
+    request.scratch = scratch_.get();
+    const TranslationResult page = translator_->translate(request);
+    if (const Candidate* best = best_for(page, run.size())) {
+      append_candidate(*best, out);
+    } else {
+      out.append_as_typed(run);
+    }
+  }
+}
+
+}  // namespace mivora
