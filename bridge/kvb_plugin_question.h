@@ -1,21 +1,10 @@
 #pragma once
 
-#include <string>
+#include "service/plugin_question.h"
 
 namespace kvb {
 
 // What the user is asked before a plugin may run.
-struct KVBPluginQuestion {
-  bool voice = false;    // acknowledge a voice plugin, instead of consenting to one
-  bool chinese = false;  // the language of the texts
-  std::string pluginID;
-  std::string title;
-  std::string message;
-  std::string program;
-  std::string signatureState;
-  std::string signer;
-  std::string team;
-  bool quarantined = false;
-};
+using KVBPluginQuestion = mivora::plugin::Question;
 
 }  // namespace kvb

@@ -61,9 +61,10 @@ class KVBService : public std::enable_shared_from_this<KVBService> {
   KVBService(const KVBService&) = delete;
   KVBService& operator=(const KVBService&) = delete;
 
+  // Where the user's data lies, after a move too.
   static std::string defaultUserDataDirectoryNamed(const std::string& name);
-  static bool beginSkinImageUse(const std::string& skinID);
-  static bool endSkinImageUse(const std::string& skinID);
+  // False when a model is still being read: the process must then end without
+  // cleaning up.
   static bool finishModelLoadsForExitWithTimeout(double seconds);
 
   bool startWithConfiguration(const KVBServiceConfiguration& configuration, KVBError* error);
@@ -101,23 +102,27 @@ class KVBService : public std::enable_shared_from_this<KVBService> {
   std::shared_ptr<Core> currentCore() const;  // also stopped, or null; any thread
 
  private:
-  std::shared_ptr<const mivora::Config> runningConfig() const;
-  std::u32string importedSchemeName(bool chinese) const;
+  using CoreRef = std::weak_ptr<Core>;  // which core called
+
+  std::shared_ptr<const mivora::Config> runningConfig() const;  // null when it does not run
+  std::string importedSchemeName(bool chinese) const;
+
   bool startCoreWithParams(const StartParams& params, StartFailure* failure);
+  void listenTo(const std::shared_ptr<Core>& core);
+  bool isCurrent(const CoreRef& from) const;  // and running
 
-  // Core callbacks, arrived on the main thread. `core` is the one that called.
-  void deliverConfig(const std::string& runtimeJSON, const Core* core);
-  void deliverCandidates(uint32_t sessionID, const Core* core);
-  void askPlugin(const KVBPluginQuestion& question, std::function<void(bool)> answer,
-                 const Core* core);
-  void withdrawPluginQuestionFrom(const Core* core);
+  // What the core told, arrived on the main thread
+  void deliverConfig(const std::string& runtimeJSON, const CoreRef& from);
+  void deliverCandidates(uint32_t sessionID, const CoreRef& from);
+  void askPlugin(const KVBPluginQuestion& question, const std::function<void(bool)>& answer,
+                 const CoreRef& from);
 
-  // Moving the data folder
-  void runDataMove(const datamove::Plan& plan, const Core* core);
-  void finishDataMoveCopy(const std::shared_ptr<MoveRun>& run);
-  void endDataMove(const std::shared_ptr<MoveRun>& run);
-  void failDataMove(const std::shared_ptr<MoveRun>& run, const std::string& error, bool undo);
-  void restartAfterFailedMove(const std::shared_ptr<MoveRun>& run, const std::string& error);
+  // Moving the data folder (data_folder_move.cpp)
+  using Run = std::shared_ptr<MoveRun>;
+  void runDataMove(const datamove::Plan& plan, const CoreRef& from);
+  void finishDataMoveCopy(const Run& run);
+  void failDataMove(const Run& run, const std::string& error, bool undo);
+  void restartAfterFailedMove(const Run& run, const std::string& error);
   bool restartCoreAt(const std::string& folder);
   void releaseLostEngine();
   void abandonDataMove();
@@ -131,7 +136,7 @@ class KVBService : public std::enable_shared_from_this<KVBService> {
   std::function<void(const KVBPluginQuestion&, std::function<void(bool)>)> pluginQuestionHandler_;
   std::function<void()> pluginQuestionWithdrawn_;
   StartParams params_;  // of the last successful start
-  std::shared_ptr<MoveRun> run_;
+  Run run_;             // the move in progress
   kolva::platform::SerialQueue moveQueue_;
 };
 

@@ -9,6 +9,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <string_view>
 
 #include "bridge/kvb_values.h"
 #include "bridge/kvb_voice.h"
@@ -25,7 +26,7 @@ class KVBSession : public std::enable_shared_from_this<KVBSession> {
   KVBSession& operator=(const KVBSession&) = delete;
 
   uint32_t sessionID() const { return sessionID_; }
-  bool isEnded() const { return ended_; }
+  bool isEnded() const;
 
   // Told, never inside another call, that background work changed the candidates:
   // `refreshCandidates` shows them.
@@ -36,7 +37,7 @@ class KVBSession : public std::enable_shared_from_this<KVBSession> {
                               bool wasComposing, const KVBCaretText& caretText = {},
                               bool expandedPanelSupported = false);
   // `revision` is the candidateRevision of the page that the user saw.
-  KVBKeyResult selectCandidateAtIndex(int64_t index, uint64_t revision);
+  KVBKeyResult selectCandidateAtIndex(int32_t index, uint64_t revision);
   KVBKeyResult selectGlobalCandidateAtIndex(int64_t index, uint64_t revision);
   KVBKeyResult expandedPanelAction(uint32_t action, bool candidateWindowVisible,
                                    uint32_t visibleCandidateCount, bool expandedPanelSupported);
@@ -56,7 +57,7 @@ class KVBSession : public std::enable_shared_from_this<KVBSession> {
   KVBStatusResult setEnglishWords(bool on);
   KVBStatusResult syncCapsLock(bool on);
 
-  bool setContext(const std::u16string& textBeforeCaret, bool textRead, bool newInputBox);
+  bool setContext(std::u16string_view textBeforeCaret, bool textRead, bool newInputBox);
   bool setPrivateInput(bool on);
   bool setInputTargetApp(const std::string& app, const std::string& windowTitle);
   bool setPluginsAllowed(bool allowed);
@@ -71,10 +72,19 @@ class KVBSession : public std::enable_shared_from_this<KVBSession> {
   const std::shared_ptr<Core>& coreForTesting() const { return core_; }
 
  private:
+  template <typename Result, typename Call>
+  Result guarded(const char* name, Result failed, const Call& call);
+  template <typename Call>
+  KVBKeyResult keyResult(const Call& call);
+  template <typename Call>
+  KVBStatusResult statusResult(const Call& call);
+  void attachExpandedPanel(KVBKeyResult* result);
+  kolva::mac::VoiceHooks* voiceInput() const;
+
   const std::shared_ptr<Core> core_;
   const uint32_t sessionID_;
   bool ended_ = false;
-  int32_t callDepth_ = 0;
+  int32_t callDepth_ = 0;  // calls of this session in progress
   std::function<void()> candidatesDidChange_;
 };
 

@@ -1,8 +1,8 @@
 #pragma once
 
 // What the bridge hands to the application: plain values, copied out of the
-// engine, with no lock and no way back into it. Texts are UTF-8; a text that is
-// not valid UTF-8 arrives empty. Preedits are UTF-16, as text fields count.
+// engine, with no lock and no way back into it. Texts are valid UTF-8 without NUL.
+// Preedits are UTF-16, as text fields count.
 
 #include <cstdint>
 #include <optional>
@@ -10,12 +10,6 @@
 #include <vector>
 
 #include "service/ime_status.h"
-
-namespace kolva::mac {
-struct DecodedPresentation;
-struct KeyDispatchOutput;
-struct StatusOutput;
-}  // namespace kolva::mac
 
 namespace kvb {
 
@@ -146,9 +140,8 @@ struct KVBCaretText {
 };
 
 KVBStatus kvb_status(mivora::IPCStatus status);
-KVBKeyResult key_result_from(const kolva::mac::KeyDispatchOutput& output);
-KVBStatusResult status_result_from(const kolva::mac::StatusOutput& output);
 KVBImeStatus ime_status_from(const mivora::ImeStatus& status);
+KVBStatusResult status_result_from(const mivora::StatusResult& result);
 
 // The results of calls that could not be carried out.
 KVBKeyResult failed_key_result(KVBStatus status);

@@ -87,6 +87,9 @@ struct StartParams {
 // The settings as the front end reads them.
 std::string runtime_json_of(const mivora::Config& config);
 
+// Waits for models that are still being read; false when the time is up before.
+bool finish_model_loads_for_exit(uint32_t timeout_ms);
+
 class Core {
  public:
   Core();

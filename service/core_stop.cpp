@@ -7,8 +7,13 @@
 #include "platform/query_trace.h"
 #include "service/core.h"
 #include "service/service_log.h"
+#include "vexa/front/vexa_rerank.h"
 
 namespace kvb {
+
+bool finish_model_loads_for_exit(uint32_t timeout_ms) {
+  return mivora::finish_model_loads_for_exit(timeout_ms);
+}
 
 bool Core::stop() {
   if (idle_) {
