@@ -301,7 +301,6 @@ class Engine {
   void add_emoji_candidates(int limit, TranslationResult& result, int marked);
   std::optional<CandidateEntry> sentence_prefix_entry(const std::string& input,
                                                       const CandidateEntry& sentence) const;
-  bool replace_active_input(const ReplaceActiveInputAction& action, const QueryDeadline& deadline);
 
   // engine/pages/: later pages
   TranslationResult translate_later_page(const QueryDeadline& deadline, int shown, int next_offset);
@@ -323,6 +322,12 @@ class Engine {
                                    const std::unordered_set<std::string>& moved_back,
                                    TranslationResult& page);
 
+  // engine/pages/: chosen candidates
+  bool dispatch_entry_selection(const CandidateEntry& entry, const CandidatePick& pick,
+                                const QueryDeadline& deadline);
+  bool replace_active_input(const ReplaceActiveInputAction& action, const QueryDeadline& deadline);
+  bool adopt_composition(CompositionState&& state, const QueryDeadline& deadline);
+
   // engine/pages/: the expanded grid
   bool can_expand() const;
   bool open_expanded_panel();
@@ -333,8 +338,6 @@ class Engine {
   bool move_expanded_row(int row);
   bool step_expanded_highlight(int delta);
   bool select_grid_candidate(int index);
-  bool dispatch_entry_selection(const CandidateEntry& entry, const CandidatePick& pick,
-                                const QueryDeadline& deadline);
 
   std::shared_ptr<const EngineRuntimeState> runtime_state_;
   std::unique_ptr<IProcessor> processor_;

@@ -1,5 +1,4 @@
-// Choices that leave something to type: a sentence without its last word, and an
-// entry that stands for other letters.
+// A sentence without its last word, for those who want another one there.
 
 #include <algorithm>
 #include <set>
@@ -8,7 +7,6 @@
 #include <utility>
 
 #include "engine/dict/dict.h"
-#include "engine/input/composition_presentation.h"
 #include "engine/input/engine.h"
 #include "engine/spelling/fuzzy_pinyin.h"
 #include "platform/characters.h"
@@ -103,19 +101,6 @@ std::optional<CandidateEntry> Engine::sentence_prefix_entry(const std::string& i
   // Full pinyin is learned under the letters as they were typed.
   const std::string learned_under = pinyin_method().fuzzy_pinyin ? std::string() : join(front, "");
   return make_text_candidate_entry(std::move(candidate), *end, learned_under);
-}
-
-bool Engine::replace_active_input(const ReplaceActiveInputAction& action,
-                                  const QueryDeadline& deadline) {
-  CompositionState replaced = context_.composition;
-  if (!replaced.replace_active_input(action)) return false;
-  TranslationResult page = translate_composition(replaced, 0, 0, deadline, 0, 0, false);
-  if (page.status == TranslationStatus::nothing ||
-      !derive_composition_presentation(replaced).fits_transport()) {
-    return false;
-  }
-  context_.replace_composition(std::move(replaced), std::move(page));
-  return true;
 }
 
 }  // namespace mivora
