@@ -35,6 +35,7 @@ class Language:
         """To be called once the shares are final and before `pair`."""
         ranked = sorted((w for w in self.shares if len(w) <= 3), key=lambda w: -self.shares[w])
         self._function = frozenset(ranked[:_FUNCTION_WORDS])
+        self._followers = collections.Counter(first for first, _ in self.pairs)
         self._total = sum(self.words.values())
         self._class_uses = collections.Counter()
         for word, count in self.words.items():
@@ -50,8 +51,9 @@ class Language:
     def pair(self, first, second):
         """The share of `second` right after `first` among all pairs."""
         seen = max(self.pairs[first, second] - _DISCOUNT, 0)
-        expected = _PRIOR * self._expected(first, second)
-        after = (seen + expected) / (self.words[first] + _PRIOR)
+        # What was taken from the pairs that were seen belongs to the others.
+        unseen = _PRIOR + _DISCOUNT * self._followers[first]
+        after = (seen + unseen * self._expected(first, second)) / (self.words[first] + _PRIOR)
         return self.shares.get(first, _NEVER) * after
 
     def triple(self, first, second, third):

@@ -52,6 +52,7 @@ class Words:
                 self.readings[text] = self.spell(text)
                 self.counts[text] = 8
         self.counts.update(PARTICLES)
+        self.on_web = frozenset()
 
     def spell(self, text):
         """The reading of a word, or of each character's most common one."""
@@ -67,9 +68,10 @@ class Words:
         total = sum(self.counts.values())
         paper = {word: count / total for word, count in self.counts.items() if count}
         web = web_words.shares(paper)
+        self.on_web = frozenset(word for word, share in web.items() if share >= 1e-7)
         return {
-            # What the web's list lacks is rare there, unless the list left it out for its length.
-            word: (share + web.get(word, share if share >= 1e-5 else share / 2)) / 2
+            # What the web's list lacks is rare there, unless it is two words to that list.
+            word: (share + web.get(word, share if share >= 1e-5 else share / 5)) / 2
             for word, share in paper.items()
         }
 
@@ -83,8 +85,8 @@ def supplement():
 
 
 def is_known_word(text, words):
-    """Counts of 3 and less are names and junk, but for words made of two common ones."""
-    return words.counts[text] > 3 or any(
+    """Counts of 3 and less are names and junk, unless the web or two common words say more."""
+    return words.counts[text] > 3 or text in words.on_web or any(
         min(words.counts.get(text[:i], 0), words.counts.get(text[i:], 0)) >= 100
         for i in range(2, len(text) - 1)
     )

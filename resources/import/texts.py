@@ -6,15 +6,17 @@ are never counted: they are there to measure with.
 
 import gettext
 import html
+import itertools
 import pathlib
 import re
 
 import packages
 
+# Lines of everyday talk. In a line of groups, {我 你}{去 来}, each word goes with each.
 EVERYDAY = pathlib.Path(__file__).parent.parent / "words" / "everyday.txt"
 
-# How much one use counts. Our own lines stand for the talk that free texts lack.
-KINDS = {"talk": 15, "story": 1, "essay": 0.5, "manual": 0.4}
+# How much one use counts. Our own lines (talk, and patterns of groups) stand for the talk that free texts lack.
+KINDS = {"talk": 15, "pattern": 2, "story": 1, "essay": 0.5, "manual": 0.4}
 
 STORIES = {"cataclysm-dda-data": "0.F-3-9", "wesnoth-1.16-data": "1:1.16.9-1"}
 MESSAGES = {
@@ -79,7 +81,11 @@ def _fortunes():
 
 def _texts():
     for line in EVERYDAY.read_text(encoding="utf-8").splitlines():
-        yield "talk", line
+        groups = re.findall(r"{(.*?)}", line)
+        for parts in itertools.product(*(group.split() for group in groups)) if groups else ():
+            yield "pattern", "".join(parts)
+        if not groups:
+            yield "talk", line
     for name, version in STORIES.items():
         for text in _messages(name, version):
             yield "story", text
