@@ -105,6 +105,7 @@ class Composition {
   bool add_words(const CompositionPath& path, size_t begin, size_t end, const SpanWords& words);
   bool decode_lattice(const CompositionPath& path);
   bool decode_sequentially(const CompositionPath& path);
+  bool wanted(const CompositionPath& path, uint16_t words, int64_t score) const;
   void offer(const CompositionPath& path, const std::vector<const Candidate*>& words,
              int64_t score);
 
@@ -221,6 +222,15 @@ void Composition::build_lattice(const CompositionPath& path) {
   stats_.edges += static_cast<uint32_t>(lattice_.edges.size());
 }
 
+// Whether the pool would take such a sentence, whatever its text.
+bool Composition::wanted(const CompositionPath& path, uint16_t words, int64_t score) const {
+  if (pool_.size() < limits_.sentence_pool) return true;
+  const ComposedResult result{{}, path.repeated, path.ordinal, words, score, offered_ + 1};
+  return std::any_of(pool_.begin(), pool_.end(), [&result](const ComposedResult& known) {
+    return result_better(result, known);
+  });
+}
+
 void Composition::offer(const CompositionPath& path, const std::vector<const Candidate*>& words,
                         int64_t score) {
   ComposedResult result;
@@ -306,6 +316,8 @@ bool Composition::decode_lattice(const CompositionPath& path) {
   std::vector<const Candidate*> words;
   for (const uint32_t end : ends) {
     if (nodes_[end].words < 2) continue;
+    // The next ones are worse still.
+    if (!wanted(path, nodes_[end].words, nodes_[end].score - path.penalty)) break;
     words.clear();
     for (uint32_t node = end; nodes_[node].parent != kNone; node = nodes_[node].parent) {
       words.push_back(lattice_.edges[nodes_[node].edge].word);

@@ -28,6 +28,7 @@ struct PinyinTranslator::PageQuery {
     bool has_partial = false;
     bool has_fuzzy = false;
     uint32_t erhua_mask = 0;
+    uint64_t ids_hash = 0;
     size_t same_ids = 0;  // the first path with the same syllables
   };
   // A segmentation that sentences may be composed over.

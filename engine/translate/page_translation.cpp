@@ -2,7 +2,9 @@
 // found, add composed sentences, apply the user's choices, cut the page out.
 
 #include <algorithm>
+#include <array>
 #include <chrono>
+#include <map>
 #include <utility>
 
 #include "engine/candidates/top_k_collector.h"
@@ -214,8 +216,13 @@ bool PinyinTranslator::PageQuery::add_path(const std::vector<std::string>& sylla
     path_ids.push_back(dict.syllable_to_id(syllable));
     if (path_ids.back() == Dict::kUnknownSyllable) return false;
   }
+  path.ids_hash = 0;
+  for (const uint32_t id : path_ids) path.ids_hash = (path.ids_hash + id) * 0x9E3779B97F4A7C15;
   path.same_ids = 0;
-  while (path.same_ids < paths.size() && ids(path.same_ids) != path_ids) ++path.same_ids;
+  while (path.same_ids < paths.size() &&
+         (paths[path.same_ids].ids_hash != path.ids_hash || ids(path.same_ids) != path_ids)) {
+    ++path.same_ids;
+  }
   ++scratch.path_count;
   paths.push_back(std::move(path));
   return true;
@@ -263,12 +270,22 @@ void PinyinTranslator::PageQuery::consider_composition(size_t segment) {
   }
 }
 
-// Leaves out the paths that begin no word.
+// Leaves out the paths that begin no word. Most readings of a long input start alike,
+// and end at their first syllables.
 void PinyinTranslator::PageQuery::find_live_paths(size_t first) {
+  constexpr size_t kStart = 3;
+  std::map<std::array<uint32_t, kStart>, bool> live_starts;
   for (size_t i = first; i < paths.size(); ++i) {
     if (past_deadline()) {
       note_deadline();
       return;
+    }
+    if (ids(i).size() > kStart) {
+      std::array<uint32_t, kStart> start;
+      std::copy_n(ids(i).begin(), kStart, start.begin());
+      const auto [known, added] = live_starts.try_emplace(start);
+      if (added) known->second = dict.has_prefix(start);
+      if (!known->second) continue;
     }
     if (dict.has_prefix(ids(i), trace)) scratch.live_paths.push_back(i);
   }
