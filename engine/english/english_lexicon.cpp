@@ -114,6 +114,7 @@ bool EnglishLexicon::load(const std::string& path) {
   std::string text;
   if (!kolva::platform::read_file(path, kFileLimit, &text)) return false;
   entries_.clear();
+  entries_.reserve(static_cast<size_t>(std::count(text.begin(), text.end(), '\n')) + 1);
   std::string_view rest = text;
   std::string_view line;
   while (kolva::platform::next_line(&rest, &line)) {
@@ -126,7 +127,9 @@ bool EnglishLexicon::load(const std::string& path) {
     entry.frequency = kolva::platform::leading_integer(line.substr(second + 1));
     entries_.push_back(std::move(entry));
   }
-  std::stable_sort(entries_.begin(), entries_.end(), by_key);
+  if (!std::is_sorted(entries_.begin(), entries_.end(), by_key)) {
+    std::stable_sort(entries_.begin(), entries_.end(), by_key);
+  }
   return true;
 }
 
