@@ -116,7 +116,7 @@ class SchemeLoader {
   bool find_imported_pack();
   bool read_pack(const std::string& manifest_text, const std::string& data_path,
                  SchemeOrigin origin);
-  void take_from_combined_data();
+  bool take_from_combined_data();
   bool read_data();
   void apply_supplement();
   void pack();
@@ -175,15 +175,16 @@ bool SchemeLoader::find_builtin_pack() {
     }
     if (!error.empty()) return fail(error);
   }
-  take_from_combined_data();
-  return false;
+  return take_from_combined_data();
 }
 
-void SchemeLoader::take_from_combined_data() {
+// Always false: the table is finished. No data at all is no failure.
+bool SchemeLoader::take_from_combined_data() {
   const AuxScheme scheme = table_->scheme;
   table_->max_code_len = aux_code_max_length(scheme);
   const auto combined = AuxCodeTable::load(roots_.user_folder, roots_.data_folder);
-  if (!combined || !combined->ready(scheme)) return;
+  if (!combined) return fail(kLoadFailed);
+  if (!combined->ready(scheme)) return false;
   AuxCodeTable::Builder builder;
   for (const char32_t character : combined->scheme_codes[static_cast<size_t>(scheme)].code_points) {
     for (const std::string_view code : combined->codes(character, scheme)) {
@@ -196,6 +197,7 @@ void SchemeLoader::take_from_combined_data() {
     table_->sources[source] = combined->sources[source];
   }
   pack_codes(table_.get(), &builder);
+  return false;
 }
 
 bool SchemeLoader::read_pack(const std::string& manifest_text, const std::string& data_path,

@@ -101,6 +101,7 @@ TEST_F(AuxCodeFilesTest, CombinedDataServesBuiltInSchemes) {
   EXPECT_TRUE(AuxCodeTable::load(roots_.user_folder, roots_.data_folder));
   std::filesystem::resize_file(roots_.user_folder + "/aux_user.wubi.tsv", (64 << 20) + 1);
   EXPECT_FALSE(AuxCodeTable::load(roots_.user_folder, roots_.data_folder));
+  EXPECT_EQ(AuxCodeTable::load_scheme("wubi", roots_)->error, "scheme.err_load_failed");
 }
 
 TEST_F(AuxCodeFilesTest, ImportedPackWithSupplement) {
