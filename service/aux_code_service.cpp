@@ -7,7 +7,6 @@
 #include <utility>
 #include <vector>
 
-#include "engine/uv/u_mode_table.h"
 #include "platform/files.h"
 
 namespace mivora {
@@ -113,8 +112,6 @@ std::string AuxCodeService::fingerprint() const {
 }
 
 void AuxCodeService::watch() {
-  // Reading the other table of codes takes longer than a key press may.
-  UModeTable::shared();
   kolva::platform::create_directory(options_.user_folder);
   const milliseconds poll(options_.poll_interval_ms);
   const milliseconds reload(options_.reload_interval_ms);

@@ -2,8 +2,7 @@
 
 // Keeps the table of shape codes loaded while the settings ask for it. A thread of
 // its own looks for changed files, makes the table and replaces the current one;
-// it withdraws the table when shape codes are switched off. The same thread first
-// reads the table of the u mode, so that no key press has to wait for it.
+// it withdraws the table when shape codes are switched off.
 
 #include <atomic>
 #include <condition_variable>

@@ -3,7 +3,6 @@
 
 #include <condition_variable>
 
-#include "platform/data_folders.h"
 #include "platform/files.h"
 #include "platform/test_folder.h"
 #include "service/aux_code_service.h"
@@ -14,7 +13,6 @@ namespace {
 class AuxCodeServiceTest : public testing::Test {
  protected:
   void SetUp() override {
-    set_data_dir(KOLVA_TEST_DATA);
     for (const char* name : {"user", "data", "imported"}) {
       ASSERT_TRUE(kolva::platform::create_directory(folder / name));
     }
