@@ -30,6 +30,7 @@
 #include "engine/input/runtime_state.h"
 #include "engine/lexicon/candidate_preference.h"
 #include "engine/pages/expanded_panel.h"
+#include "engine/pages/followers.h"
 #include "engine/pages/plugin_ranking.h"
 #include "formats/key_event.h"
 #include "formats/keyboard_shortcut.h"
@@ -48,7 +49,6 @@ struct SymbolCategory;
 class PagingAdmission;
 
 using ExactSpelling = std::function<bool(const Candidate&)>;
-using FollowerSource = std::function<std::vector<CandidateEntry>(const CandidateEntry&)>;
 
 enum class VoiceRequest : int32_t { none = 0, toggle = 1, finish = 2, cancel = 3 };
 
@@ -381,8 +381,6 @@ class Engine {
   const QueryBudget search_budget_;
   uint32_t translations_ = 0;  // for the trace
   uint32_t pool_builds_ = 0;
-  uint32_t pool_timeouts_ = 0;
-  uint32_t pools_incomplete_ = 0;
 };
 
 }  // namespace mivora
