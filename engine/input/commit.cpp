@@ -27,22 +27,22 @@ bool is_one_character(const std::string& text, char32_t* character) {
 
 }  // namespace
 
-CandidatePick Engine::pick_of(int index) const {
-  const std::vector<CandidateEntry>& entries = context_.translation.entries;
+CandidatePick Engine::pick_of(const std::vector<CandidateEntry>& block, int index) {
   const auto recommended =
-      std::find_if(entries.begin(), entries.end(),
+      std::find_if(block.begin(), block.end(),
                    [](const CandidateEntry& entry) { return entry.candidate.recommended; });
   CandidatePick pick;
   pick.index = static_cast<uint32_t>(index);
-  pick.recommended = entries[index].candidate.recommended;
-  pick.block_recommended = recommended != entries.end();
+  pick.recommended = block[index].candidate.recommended;
+  pick.block_recommended = recommended != block.end();
   pick.plugin_ranked = pick.block_recommended && recommended->candidate.recommended_by_plugin;
   return pick;
 }
 
 bool Engine::dispatch_candidate_selection(int index, const QueryDeadline& deadline) {
   const CandidateEntry* entry = context_.candidate_entry(index);
-  return entry && dispatch_entry_selection(CandidateEntry(*entry), pick_of(index), deadline);
+  return entry && dispatch_entry_selection(CandidateEntry(*entry),
+                                           pick_of(context_.translation.entries, index), deadline);
 }
 
 bool Engine::select_candidate(int index) {

@@ -230,7 +230,7 @@ class Engine {
 
   // commit.cpp
   bool dispatch_candidate_selection(int index, const QueryDeadline& deadline);
-  CandidatePick pick_of(int index) const;
+  static CandidatePick pick_of(const std::vector<CandidateEntry>& block, int index);
   bool finalize_selection(const CandidateEntry& entry);
   void apply_commit_learning_plan();
   std::string english_auto_space() const;
@@ -308,15 +308,18 @@ class Engine {
   bool paging_aux_state() const;
   PagingKey paging_key(int shown) const;
   bool paging_state_current(int shown, int offset) const;
-  bool build_paging_pool(const QueryDeadline& deadline, bool first, int limit, unsigned extra,
-                         bool later_segments, TranslationResult& out);
-  void commit_paging_pool(const TranslationResult& build, int limit, unsigned extra, bool growable);
+  bool start_paging_pool(const QueryDeadline& deadline, int shown, int offset);
+  bool grow_paging_pool(const QueryDeadline& deadline);
+  std::optional<TranslationResult> build_paging_pool(const QueryDeadline& deadline, int limit,
+                                                     unsigned extra);
+  void commit_paging_pool(const TranslationResult& build, int limit, unsigned extra);
+  bool read_later_candidates(int start, size_t wanted, std::vector<CandidateEntry>& found);
   FollowerSource followers_of(std::unordered_set<std::string>& texts) const;
   void lay_out_paging_followers(int shown, int page_size);
   std::vector<CandidateEntry> arrange_long_pinyin_pages(std::vector<CandidateEntry> pool,
                                                         const std::string& input, size_t caret,
                                                         const TranslationResult& first_page,
-                                                        size_t shown, PagingAdmission& admission,
+                                                        int shown, PagingAdmission& admission,
                                                         size_t* head_count) const;
   void fill_short_long_pinyin_page(const CompositionState& state, const QueryDeadline& deadline,
                                    const std::unordered_set<std::string>& moved_back,

@@ -1,7 +1,5 @@
 // Keys while the grid of later candidates is open.
 
-#include <algorithm>
-
 #include "engine/config/config.h"
 #include "engine/input/key_press.h"
 
@@ -32,9 +30,7 @@ Engine::Step Engine::handle_expanded_key(const KeyEvent& key) {
   }
 
   const ExpandedPanelState& grid = context_.expanded;
-  const auto behind =
-      std::upper_bound(grid.row_starts.begin(), grid.row_starts.end(), grid.highlighted);
-  const int row = std::max(0, static_cast<int>(behind - grid.row_starts.begin()) - 1);
+  const int row = expanded_row_of(grid, grid.highlighted);
   const PageKey page = plain || key.vk == kVkPageUp || key.vk == kVkPageDown
                            ? page_key(key, context_)
                            : PageKey::none;

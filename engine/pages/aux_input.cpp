@@ -63,4 +63,8 @@ AuxConstraint effective_aux_constraint(const Config& config, const CompositionSt
                                                            : AuxConstraint{};
 }
 
+bool fits_aux(const AuxConstraint& aux, std::string_view text) {
+  return aux.code.empty() || aux.table->match(text, aux.code, aux.scheme, aux.match_mode).matched;
+}
+
 }  // namespace mivora

@@ -3,6 +3,7 @@
 // Shape codes typed behind pinyin: after their lead key, or as capitals.
 
 #include <cstddef>
+#include <string_view>
 
 #include "engine/candidates/aux_constraint.h"
 #include "engine/config/config.h"
@@ -22,5 +23,8 @@ bool uppercase_aux_state(const Config& config, const CompositionState& state, Co
 // the input's length.
 AuxConstraint effective_aux_constraint(const Config& config, const CompositionState& state,
                                        size_t* split);
+
+// True as long as no letters of the code are typed.
+bool fits_aux(const AuxConstraint& aux, std::string_view text);
 
 }  // namespace mivora

@@ -66,6 +66,7 @@ struct CandidatePick {
   bool plugin_ranked = false;      // and a plugin recommended it
 };
 
+int expanded_row_of(const ExpandedPanelState& state, int index);  // 0 before the first row
 int expanded_row_size(const ExpandedPanelState& state, int row);
 // Widths in sixths of a cell.
 int expanded_candidate_units(std::string_view text, std::string_view hint, bool recommended);

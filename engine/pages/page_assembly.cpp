@@ -8,7 +8,6 @@
 #include <string_view>
 #include <utility>
 
-#include "engine/aux/aux_code_table.h"
 #include "engine/input/engine.h"
 #include "engine/input/symbol_table.h"
 #include "engine/pages/aux_input.h"
@@ -83,8 +82,7 @@ void mark_aux_matches(PageAssembly& work) {
 }  // namespace
 
 bool PageAssembly::fits_aux(const CandidateEntry& entry) const {
-  return aux.code.empty() ||
-         aux.table->match(entry.candidate.text, aux.code, aux.scheme, aux.match_mode).matched;
+  return mivora::fits_aux(aux, entry.candidate.text);
 }
 
 QueryBudget typing_budget(size_t typed_letters, const QueryDeadline& deadline) {

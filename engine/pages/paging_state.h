@@ -13,6 +13,9 @@
 
 namespace mivora {
 
+// The entries of a pool that holds everything.
+constexpr int kWholePool = 1 << 20;
+
 // A pool serves as long as its key stays the same.
 struct PagingKey {
   uint64_t revision = 0;  // the composition's
@@ -38,6 +41,9 @@ struct PagingState {
   bool incomplete = false;
   int32_t timeouts = 0;  // outlives an invalid state of the same key
   bool aux_mismatch = false;
+
+  // The global index behind the last entry.
+  int32_t end() const { return start + static_cast<int32_t>(pool.size()); }
 
   // Kept by PagingAdmission alone.
   std::unordered_set<std::string> seen;

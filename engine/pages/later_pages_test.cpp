@@ -1,0 +1,127 @@
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <set>
+
+#include "engine/input/test_engine.h"
+#include "platform/encodings.h"
+
+namespace mivora {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::UnorderedElementsAreArray;
+
+class LaterPagesTest : public EngineTest {
+ protected:
+  // Characters under one code, the most frequent first.
+  static Words characters(int count, const std::string& code = "yi") {
+    Words words;
+    for (int i = 0; i < count; ++i) {
+      std::string text;
+      kolva::platform::append_utf8(&text, U'一' + static_cast<char32_t>(i));
+      words.push_back({text, code, 100'000 - 10 * i});
+    }
+    return words;
+  }
+
+  static std::vector<std::string> texts_of(const Words& words) {
+    std::vector<std::string> texts;
+    for (const auto& word : words) texts.push_back(word.text);
+    return texts;
+  }
+
+  bool turn_page() {
+    const int page = engine_.context().translation.page;
+    for (const bool key_up : {true, false}) {
+      engine_.process_key({kVkPageDown, 0, key_up}, options_, 0);
+    }
+    return engine_.context().translation.page == page + 1;
+  }
+
+  // From the shown page on.
+  std::vector<std::string> all_pages() {
+    std::vector<std::string> all = candidates();
+    while (turn_page()) {
+      const std::vector<std::string> page = candidates();
+      all.insert(all.end(), page.begin(), page.end());
+    }
+    return all;
+  }
+
+  // Entries of the pool that the last page turn built; 0 when it built none.
+  uint32_t pool_built() const { return engine_.trace.continuation_effort; }
+};
+
+TEST_F(LaterPagesTest, ShowEveryCandidateOnce) {
+  const Words words = characters(30);
+  config_.page_size = 7;
+  start(words);
+  type("yi");
+  EXPECT_THAT(all_pages(), UnorderedElementsAreArray(texts_of(words)));
+}
+
+TEST_F(LaterPagesTest, ComeFromOnePoolUntilTheInputChanges) {
+  start(characters(30));
+  type("yi");
+  const std::vector<std::string> first = candidates();
+  ASSERT_TRUE(turn_page());
+  const std::vector<std::string> second = candidates();
+  EXPECT_GT(pool_built(), 0u);
+  press(kVkPageUp);
+  EXPECT_EQ(candidates(), first);
+  ASSERT_TRUE(turn_page());
+  EXPECT_EQ(candidates(), second);
+  EXPECT_EQ(pool_built(), 0u);
+  ASSERT_TRUE(turn_page());
+  EXPECT_EQ(pool_built(), 0u);
+
+  press(kVkBack);
+  type("i");
+  ASSERT_TRUE(turn_page());
+  EXPECT_GT(pool_built(), 0u);
+}
+
+TEST_F(LaterPagesTest, ReachFarIntoTheWordsOfAWubiCode) {
+  const Words words = characters(3000, "aaaa");
+  start({{"ni", "你", 1}}, words);
+  engine_.switch_mode(InputMode::wubi);
+  type("aa");
+  const std::vector<std::string> all = all_pages();
+  EXPECT_THAT(all, UnorderedElementsAreArray(texts_of(words)));
+}
+
+TEST_F(LaterPagesTest, AreBuiltToTheEndAfterATimeout) {
+  start(characters(30));
+  type("yi");
+  engine_.query_deadline_ms = 500;
+  const QueryDeadline late = QueryDeadline::after(std::chrono::seconds(-1));
+  EXPECT_FALSE(engine_.turn_to_next_page(late));
+  EXPECT_TRUE(engine_.turn_to_next_page(late));
+}
+
+TEST_F(LaterPagesTest, GridAndPagesCommitTheSame) {
+  config_.page_size = 5;
+  const Words words = characters(30);
+  start(words);
+  type("yi");
+  const std::vector<std::string> pages = all_pages();
+  ASSERT_EQ(pages.size(), words.size());
+  for (const int index : {0, 4, 5, 6, 13, 29}) {
+    engine_.clear();
+    type("yi");
+    const std::optional<CandidateEntry> entry = engine_.candidate_at(index);
+    ASSERT_TRUE(entry);
+    EXPECT_EQ(entry->candidate.text, pages[index]);
+    ASSERT_TRUE(engine_.select_global(index));
+    EXPECT_EQ(take(), pages[index]);
+  }
+  type("yi");
+  EXPECT_FALSE(engine_.select_global(30));
+  EXPECT_FALSE(engine_.select_global(-1));
+  EXPECT_TRUE(composition().is_composing());
+}
+
+}  // namespace
+}  // namespace mivora
