@@ -83,6 +83,27 @@ TEST_F(LaterPagesTest, ComeFromOnePoolUntilTheInputChanges) {
   EXPECT_GT(pool_built(), 0u);
 }
 
+// Behind a sentence come its words and characters, each with its emoji.
+TEST_F(LaterPagesTest, OfferThePartsOfASentence) {
+  config_.page_size = 5;
+  start({{"我", "wo", 900'000},
+         {"窝", "wo", 800'000},
+         {"握", "wo", 700'000},
+         {"卧", "wo", 600'000},
+         {"爱你", "ai:ni", 500'000},
+         {"我爱", "wo:ai", 400'000},
+         {"爱", "ai", 300'000},
+         {"你", "ni", 200'000}});
+  engine_.partial_capability = true;
+  type("woaini");
+  EXPECT_EQ(candidates().front(), "我爱你");
+  EXPECT_THAT(all_pages(), testing::IsSupersetOf({"我爱", "我", "窝", "握", "卧"}));
+  engine_.clear();
+  type("woaini");
+  const std::vector<std::string> pages = all_pages();
+  EXPECT_EQ(std::set(pages.begin(), pages.end()).size(), pages.size());
+}
+
 TEST_F(LaterPagesTest, ReachFarIntoTheWordsOfAWubiCode) {
   const Words words = characters(3000, "aaaa");
   start({{"ni", "你", 1}}, words);
