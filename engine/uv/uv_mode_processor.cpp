@@ -20,11 +20,6 @@ void move_left(size_t steps, Context& context) {
   for (; steps > 0 && context.composition.cursor > 1; --steps) context.move_preedit_cursor_left();
 }
 
-bool letters_choose(const Context& context) {
-  return is_v_mode(context) && !context.translation.entries.empty() &&
-         v_mode_letters_choose(std::string_view(context.composition.input).substr(1));
-}
-
 }  // namespace
 
 bool UvModeProcessor::is_active(const Context& context) {
@@ -82,7 +77,7 @@ ProcessResult UvModeProcessor::process_key(const KeyEvent& key, std::optional<ch
   // What is too long for the composition is swallowed.
   if (is_letter_key(key.vk)) {
     const int letter = static_cast<int>(key.vk - 'A');
-    if (letters_choose(context) && letter < context.selectable_candidate_count()) {
+    if (context.translation.letters_choose && letter < context.selectable_candidate_count()) {
       return choose(letter, context);
     }
     context.insert_preedit(static_cast<char>('a' + letter));

@@ -11,11 +11,10 @@ class UvModeTest : public testing::Test {
   void type(const std::string& input, size_t candidates) {
     context.reset();
     ASSERT_TRUE(context.start_composition(CompositionScheme::uv, input, input.size()));
-    CandidatePage page;
-    for (size_t i = 0; i < candidates; ++i) {
-      page.candidates.emplace_back().text = std::to_string(i);
-    }
-    context.update_candidates(std::move(page));
+    TranslationResult page;
+    page.entries.resize(candidates);
+    page.letters_choose = input == "v12" && candidates > 0;
+    context.update_translation(std::move(page));
   }
   ProcessResult press(uint32_t vk, std::optional<char> typed = std::nullopt) {
     return UvModeProcessor().process_key({vk, 0, false}, typed, context);
@@ -53,6 +52,7 @@ TEST_F(UvModeTest, LettersChooseBehindANumber) {
   EXPECT_EQ(chosen(), 1);
   EXPECT_EQ(press('D', 'd'), ProcessResult::accepted);
   EXPECT_EQ(input(), "v12d");
+  type("v12d", 3);
   EXPECT_EQ(press('A', 'a'), ProcessResult::accepted);
   EXPECT_EQ(input(), "v12da");
   type("v12", 0);
