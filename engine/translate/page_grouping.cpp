@@ -132,6 +132,9 @@ bool PinyinTranslator::insert_unfinished_sentence(const TranslationRequest& requ
         });
     if (sentence == page.candidates.end()) continue;
     sentence->source = CandidateSource::pinyin;
+    std::erase_if(*entries, [&sentence](const CandidateEntry& entry) {
+      return entry.candidate.text == sentence->text;
+    });
     entries->insert(entries->begin(),
                     make_text_candidate_entry(std::move(*sentence), prefix.size()));
     return true;

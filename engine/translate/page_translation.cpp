@@ -231,7 +231,7 @@ bool PinyinTranslator::PageQuery::add_path(const std::vector<std::string>& sylla
 void PinyinTranslator::PageQuery::add_segments() {
   for (size_t i = 0; i < std::min(segments->size(), kMaxSegments); ++i) {
     const SegmentedPath& path = (*segments)[i];
-    if (shuangpin && !path_consumes_entire_input(input, path)) continue;
+    if (!path_consumes_entire_input(input, path)) continue;
     const bool added =
         add_path(path.syllables, {.tier = classify_path(path),
                                   .score = path.score,
@@ -307,7 +307,7 @@ void PinyinTranslator::PageQuery::add_completions() {
   for (size_t i = 0; i < std::min(found.paths.size(), kMaxSegments); ++i) {
     const SegmentedPath& path = found.paths[i];
     if (!ends_with_completion(path)) continue;
-    if (shuangpin && !path_consumes_entire_input(input, path)) continue;
+    if (!path_consumes_entire_input(input, path)) continue;
     add_path(path.syllables, {.tier = PathMatchTier::Completion,
                               .score = path.score,
                               .key = shuangpin ? shuangpin_key(path.syllables) : ShuangpinKey{},

@@ -158,6 +158,19 @@ TEST_F(PageTranslation, KeepsTheSentenceWhileTheNextSyllableIsBegun) {
   EXPECT_TRUE(found.sentence);
 }
 
+// Nobody loses letters that spell nothing, as those of an English word.
+TEST_F(PageTranslation, LeavesLettersThatSpellNothingForLater) {
+  open({{"wo:de", "我的", 5000}, {"wo", "我", 5000}});
+  for (const std::string input : {"wodev", "wodevideo"}) {
+    TranslationRequest mixed = request(input);
+    mixed.partial = true;
+    const TranslationResult found = translator_.translate(mixed);
+    ASSERT_THAT(texts(found.entries), ElementsAre("我的", "我")) << input;
+    EXPECT_EQ(found.entries[0].text_action()->consumed, 4u) << input;
+    EXPECT_EQ(found.entries[1].text_action()->consumed, 2u) << input;
+  }
+}
+
 TEST_F(PageTranslation, ComposesShortenedWords) {
   open({}, with_initials_of({"xiang", "ni", "men"}));
   ASSERT_TRUE(kolva::resources::write_pinyin_dict(

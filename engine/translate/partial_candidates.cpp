@@ -65,12 +65,18 @@ bool better_boundary(const PartialBoundary& a, const PartialBoundary& b) {
 std::vector<PartialBoundary> collect_partial_boundaries(const Dict& dict, const std::string& input,
                                                         const std::vector<SegmentedPath>& paths) {
   const bool strict = reads_as_syllables(input, paths);
+  const bool any_whole = std::any_of(paths.begin(), paths.end(), [&](const SegmentedPath& path) {
+    return path_consumes_entire_input(input, path);
+  });
   std::vector<PartialBoundary> boundaries;
   std::unordered_map<std::string, size_t> known;  // by all that tells one from another
   size_t taken = 0;
   std::vector<uint32_t> ids;
   for (const SegmentedPath& path : paths) {
-    if (path.syllables.size() < 2 || !path_consumes_entire_input(input, path)) continue;
+    if (any_whole && !path_consumes_entire_input(input, path)) continue;
+    // All of a path is a front part where the letters behind it spell nothing.
+    const size_t most = path.syllables.size() - (any_whole ? 1 : 0);
+    if (most == 0) continue;
     const PathMatchTier tier = classify_path(path);
     if (strict && tier != PathMatchTier::Exact && tier != PathMatchTier::Fuzzy) continue;
     if (!strict && taken++ == kMaxShortenedPaths) break;
@@ -81,7 +87,7 @@ std::vector<PartialBoundary> collect_partial_boundaries(const Dict& dict, const 
     PartialBoundary front;
     front.path_score = path.score;
     std::string identity;
-    for (size_t i = 0; i + 1 < path.syllables.size(); ++i) {
+    for (size_t i = 0; i < most; ++i) {
       front.consumed += path.spans[i];
       front.reading += path.syllables[i];
       front.ids.push_back(ids[i]);
