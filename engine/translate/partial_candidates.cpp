@@ -163,7 +163,6 @@ class PartialSearch {
  public:
   PartialSearch(const Dict& dict, const TranslationRequest& request, bool shuangpin, bool learning)
       : dict_(dict),
-        request_(request),
         input_(request.input),
         budget_(request.budget != nullptr ? *request.budget : QueryBudget{}),
         shuangpin_(shuangpin),
@@ -184,7 +183,6 @@ class PartialSearch {
   void add(Candidate candidate, PartialGroup* group) const;
 
   const Dict& dict_;
-  const TranslationRequest& request_;
   const std::string& input_;
   const QueryBudget budget_;
   const bool shuangpin_;
