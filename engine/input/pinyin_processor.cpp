@@ -99,7 +99,10 @@ ProcessResult PinyinProcessor::process_space(const KeyEvent& key, Context& conte
   if (context.request_candidate_selection(context.translation.highlight)) {
     return ProcessResult::candidate_selected;
   }
-  if (caps_lock_appends(key, context)) return commit_raw(context);
+  // Words that were chosen already must not go with letters that have no candidates.
+  if (caps_lock_appends(key, context) || !context.composition.segments.empty()) {
+    return commit_raw(context);
+  }
   context.reset();
   return ProcessResult::accepted;
 }

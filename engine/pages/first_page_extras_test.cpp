@@ -62,6 +62,14 @@ TEST_F(FirstPageExtras, ReadsEnglishWordsInsidePinyin) {
   EXPECT_EQ(committed(), "我喜欢 apple");
 }
 
+TEST_F(FirstPageExtras, KeepsLettersThatAreNoPinyin) {
+  engine_.partial_capability = true;
+  type("woxihuanvvv ");
+  EXPECT_EQ(committed(), "");
+  type(" ");
+  EXPECT_EQ(committed(), "我喜欢vvv");
+}
+
 TEST_F(FirstPageExtras, AnAuxCodeNarrowsTheCandidates) {
   AuxCodeFiles codes;
   codes.base_text = "你\tab\n好\tnz\n号\tkk\n";
