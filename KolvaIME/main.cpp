@@ -5,7 +5,9 @@
 #include <vector>
 
 #include "KolvaIME/app/command_line.h"
+#include "KolvaIME/app/process_exit.h"
 #include "KolvaIME/app/product_identity.h"
+#include "KolvaIME/headless/headless_typing.h"
 #include "platform/main_queue.h"
 
 int main(int argc, char** argv) {
@@ -17,9 +19,12 @@ int main(int argc, char** argv) {
   if (line.mode == RunMode::application) {
     if (const auto* error = std::get_if<IdentityError>(&identity)) {
       std::fprintf(stderr, "kolva: %s\n", error->description().c_str());
-      return 1;
+      ProcessExit::end(1);
     }
   }
+  if (line.mode == RunMode::headlessTyping) {
+    ProcessExit::end(HeadlessTyping::run(identity, line));
+  }
   std::fputs("kolva: this mode is not built yet\n", stderr);
-  return 1;
+  ProcessExit::end(1);
 }
