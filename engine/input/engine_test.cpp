@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "engine/aux/aux_code_table.h"
 #include "engine/input/test_engine.h"
 
 namespace mivora {
@@ -41,6 +42,7 @@ TEST_F(EngineKeys, TypesAWord) {
 }
 
 TEST_F(EngineKeys, ReopensAConfirmedWord) {
+  engine_.partial_capability = true;
   type("nihaoma");
   const std::vector<std::string> shown = candidates();
   const auto word = std::find(shown.begin(), shown.end(), "你好");
@@ -246,6 +248,10 @@ TEST_F(EngineKeys, SurvivesAnyKeys) {
   config_.english_target = "en";
   config_.style_layout = "horizontal";
   config_.ascii_toggle = {kControlModifier, kVkSpace};
+  config_.advanced.aux_code = true;
+  AuxCodeFiles files;
+  files.base_text = "你\tnh\t\n好\tnz\t\n妈\tnm\t\n";
+  AuxCodeTable::set_shared(AuxCodeTable::parse(files));
   ASSERT_TRUE(engine_.apply_runtime_state(state(), true));
   engine_.expand_on_down_allowed = true;
   engine_.partial_capability = true;
@@ -292,6 +298,7 @@ TEST_F(EngineKeys, SurvivesAnyKeys) {
     ASSERT_LT(context.translation.highlight, static_cast<int>(candidates().size())) << place;
     ASSERT_EQ(context.commit_text, "") << place;
   }
+  AuxCodeTable::set_shared(nullptr);
 }
 
 }  // namespace

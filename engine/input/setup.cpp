@@ -74,7 +74,8 @@ bool Engine::initialize(std::shared_ptr<const EngineRuntimeState> state) {
 bool Engine::initialize(const std::string& dictionary_path, const std::string& settings_path) {
   auto dict = std::make_shared<Dict>(UserDictKind::pinyin);
   Config config;
-  if (!dict->open(dictionary_path, {}) || !config.load(settings_path)) return false;
+  if (!dict->open(dictionary_path, {})) return false;
+  if (!config.load(settings_path)) config = {};
 
   const std::string derived = derive_spellings_path(dictionary_path);
   const std::string folder = derived.substr(0, derived.find_last_of("/\\") + 1);

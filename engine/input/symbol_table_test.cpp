@@ -39,6 +39,11 @@ TEST(SymbolTable, ListsCategoriesAndTheirSymbols) {
   EXPECT_EQ(table.translate(request, extra).entries[0].candidate.source, CandidateSource::other);
   request.input = "xx";
   EXPECT_TRUE(table.translate(request, extra).entries.empty());
+
+  request.input = "";
+  request.page_size = 100;
+  const std::vector<SymbolCategory> many(12, extra[0]);
+  EXPECT_EQ(table.translate(request, many).entries.size(), 9u);  // one for each digit
 }
 
 TEST(SymbolTable, RefusesAFileWithAnyFault) {

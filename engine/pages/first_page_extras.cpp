@@ -6,6 +6,7 @@
 #include <unordered_set>
 #include <utility>
 
+#include "engine/candidates/candidate_list.h"
 #include "engine/english/english_lane_entries.h"
 #include "engine/input/engine.h"
 #include "engine/pages/page_assembly.h"
@@ -101,6 +102,27 @@ std::vector<SlotRequest> Engine::phrase_requests(const std::string& input, bool 
   return requests;
 }
 
+// Emoji join the page right behind their words. The first `marked` entries are a
+// group that they don't break up. A limit of 0 cuts nothing.
+void Engine::add_emoji_candidates(int limit, TranslationResult& result, int marked) {
+  std::vector<CandidateEntry>& entries = result.entries;
+  std::unordered_set<std::string> texts;
+  for (const CandidateEntry& entry : entries) texts.insert(entry.candidate.text);
+  const FollowerSource source = followers_of(texts);
+  if (!source) return;
+
+  std::vector<uint8_t> flags(entries.size());
+  std::fill_n(flags.begin(), std::clamp(marked, 0, static_cast<int>(flags.size())), uint8_t{1});
+  FollowerLayout layout{.page_size = runtime_state_->config.page_size};
+  entries = lay_out_followers(std::move(entries), layout, source, false, &flags);
+  const bool cut = limit > 0 && entries.size() > static_cast<size_t>(limit);
+  if (cut) cut_to_later_entries(static_cast<size_t>(limit), result);
+  if (!cut && layout.pending.empty()) return;
+  result.extent.known_count =
+      std::max(result.extent.known_count, static_cast<int32_t>(entries.size()) + 1);
+  result.extent.state = ExtentState::has_more;
+}
+
 void Engine::add_first_page_extras(PageAssembly& work) {
   const std::string& input = work.input();
   TranslationResult& page = work.page;
@@ -111,6 +133,9 @@ void Engine::add_first_page_extras(PageAssembly& work) {
   if (work.method.english_word != 0 &&
       english_candidate(input, page, &word.entry, &word.position)) {
     requests.push_back(word);
+  }
+  if (work.full_first && work.method.emoji && !work.aux.active) {
+    add_emoji_candidates(work.page_size(), page, 0);
   }
 
   std::optional<EnglishLaneEntries> lane;
@@ -135,7 +160,12 @@ void Engine::place_extras_by_aux(PageAssembly& work, std::vector<SlotRequest> re
                                  std::optional<EnglishLaneEntries> lane) {
   TranslationResult& page = work.page;
   const int32_t before = work.entry_count();
-  const auto fitting = page.entries.begin() + std::clamp(page.aux_match_count, 0, before);
+  int32_t matches = std::clamp(page.aux_match_count, 0, before);
+  if (work.full_first && work.method.emoji) {
+    add_emoji_candidates(0, page, work.aux.code.empty() ? 0 : matches);
+  }
+  auto fitting = page.entries.begin();
+  for (; matches > 0 && fitting != page.entries.end(); ++fitting) matches -= !is_follower(*fitting);
   std::vector<CandidateEntry> head(std::make_move_iterator(page.entries.begin()),
                                    std::make_move_iterator(fitting));
   std::vector<CandidateEntry> rest(std::make_move_iterator(fitting),

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <iterator>
 #include <string_view>
+#include <unordered_set>
 #include <utility>
 
 #include "engine/input/engine.h"
@@ -13,6 +14,7 @@
 #include "engine/pages/aux_input.h"
 #include "engine/pages/english_entries.h"
 #include "engine/pages/page_entries.h"
+#include "engine/pages/paging_admission.h"
 #include "engine/translate/page_cutting.h"
 #include "engine/translate/query_scratch.h"
 #include "vexa/front/vexa_rerank.h"
@@ -177,6 +179,10 @@ TranslationResult Engine::translate_composition(const CompositionState& state, i
   } else if (work.full_first && method.pinyin_family) {
     behind = take_trailing_entries(entries, state.input.size(), 0);
   }
+  std::unordered_set<std::string> moved_back;
+  if (work.page.sentence) {
+    for (const CandidateEntry& entry : behind) moved_back.insert(paging_identity(entry));
+  }
   if (settings.wubi_code_hint) hint_wubi_codes(state.input, &entries);
 
   if (work.full_first) {
@@ -204,6 +210,10 @@ TranslationResult Engine::translate_composition(const CompositionState& state, i
     mark_aux_matches(work);
   } else if (work.full_first && method.pinyin_family) {
     if (typed_text_due(state, work.page)) show_typed_text(state.input, work.page);
+    if (!in_literal_pass_ && work.page.sentence && settings.advanced.later_page_segments &&
+        work.page.status != TranslationStatus::nothing && work.entry_count() < settings.page_size) {
+      fill_short_long_pinyin_page(state, deadline, moved_back, work.page);
+    }
   }
   return std::move(work.page);
 }
