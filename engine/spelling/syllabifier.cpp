@@ -35,10 +35,16 @@ SyllableGraph Syllabifier::build_graph(std::string_view input,
   std::vector<bool> takes_erhua(size + 1);  // a syllable ends there that "er" may follow
   reached[0] = true;
   graph.first_.reserve(size + 1);
+  size_t next_end = 0;  // in `options.ends`
+  const auto may_end = [&](size_t end) {
+    return options.ends.empty() ||
+           (next_end < options.ends.size() && end == options.ends[next_end]);
+  };
 
   for (size_t start = 0; start < size; ++start) {
     graph.first_.push_back(static_cast<uint32_t>(edges.size()));
     if (!reached[start]) continue;
+    while (next_end < options.ends.size() && options.ends[next_end] <= start) ++next_end;
     const std::string_view rest = input.substr(start);
     auto edge_to = [&](size_t end, std::string_view syllable, uint32_t kind, float weight) {
       reached[end] = true;
@@ -50,13 +56,14 @@ SyllableGraph Syllabifier::build_graph(std::string_view input,
                           [&](const SpellingsIndex::View& match) {
                             if (match.end == 0) return;
                             const size_t end = skip_separators(input, start + match.end);
+                            if (!may_end(end)) return;
                             edges.push_back(edge_to(end, match.syllable, match.kind, match.weight));
                             if (can_take_erhua(edges.back())) takes_erhua[end] = true;
                           });
 
     if (start > 0 && erhua_key_ != 0 && input[start] == erhua_key_) {
       const size_t end = skip_separators(input, start + 1);
-      if (end == size || takes_erhua[start]) {
+      if (may_end(end) && (end == size || takes_erhua[start])) {
         const auto place =
             std::upper_bound(edges.begin() + graph.first_[start], edges.end(), end,
                              [](size_t at, const SyllableEdge& edge) { return at < edge.end; });
@@ -66,7 +73,7 @@ SyllableGraph Syllabifier::build_graph(std::string_view input,
       }
     }
 
-    if (!options.complete_tail) continue;
+    if (!options.complete_tail || !may_end(size)) continue;
     const size_t to_end = std::partition_point(edges.begin() + graph.first_[start], edges.end(),
                                                [&](const auto& edge) { return edge.end < size; }) -
                           edges.begin();

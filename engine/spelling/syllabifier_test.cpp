@@ -77,6 +77,17 @@ TEST_F(SyllabifierTest, ExactReadingsComeBeforeFuzzyAndPartialOnes) {
   EXPECT_THAT(readings("xian", kPlain), Not(Contains("xiang")));
 }
 
+TEST_F(SyllabifierTest, SyllablesEndWhereTheCallerKnowsThatTheyDo) {
+  const auto ending_at = [this](std::vector<size_t> ends, SyllabifierOptions options) {
+    options.ends = ends;
+    return readings("xianh", options);
+  };
+  EXPECT_THAT(ending_at({2, 4, 5}, kFuzzy), Each(testing::StartsWith("xi:an:")));
+  EXPECT_THAT(ending_at({4, 5}, kPlain), testing::UnorderedElementsAre("xian:h", "xian:hao"));
+  EXPECT_THAT(ending_at({4, 5}, kCompleting), Contains("xian:hua"));
+  EXPECT_THAT(ending_at({3, 5}, kPlain), ElementsAre("xia"));  // and nothing reads "nh"
+}
+
 TEST_F(SyllabifierTest, ALoneRAfterASyllableIsErhua) {
   EXPECT_THAT(readings("narhao", kPlain), Contains("na:er:hao"));
   EXPECT_THAT(readings("huar'", kPlain), Contains("hua:er"));

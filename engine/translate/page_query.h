@@ -95,8 +95,8 @@ struct PinyinTranslator::PageQuery {
   const bool spans_given;  // the bridge says where syllables end
   CandidatePage result;
 
-  std::vector<SegmentedPath> bounded_segments;  // when `spans_given`
-  const std::vector<SegmentedPath>* segments = &bounded_segments;
+  const std::vector<SegmentedPath> no_segments;
+  const std::vector<SegmentedPath>* segments = &no_segments;
   SegmentedPath spelled_repeat;  // "ggg" with a syllable for every g
   std::vector<Path> paths;
   std::vector<CompositionPathSpec> to_compose;

@@ -89,24 +89,35 @@ CandidatePage PinyinTranslator::translate_page(const std::string& input, int32_t
       .needed = result.offset + page_size + 1,
       .aux_active = options.aux_constraint != nullptr && options.aux_constraint->active &&
                     options.aux_constraint->table != nullptr,
-      .spans_given = !typed_span_ends_.empty() && typed_span_ends_.back() == input.size(),
+      .spans_given = !span_ends_of(input).empty(),
       .result = std::move(result),
   };
   return query.run();
 }
 
+std::span<const size_t> PinyinTranslator::span_ends_of(const std::string& input) const {
+  if (typed_span_ends_.empty() || typed_span_ends_.back() != input.size()) return {};
+  return typed_span_ends_;
+}
+
 const SegmentResult& PinyinTranslator::segmentation(const std::string& input,
                                                     const QueryBudget* budget) {
   const uint64_t dict_version = dict_->user_dict_version();
+  const std::span<const size_t> ends = span_ends_of(input);
   SegmentResult& result = segmentation_.result;
-  if (segmentation_.input == input && segmentation_.dict_version == dict_version) return result;
+  if (segmentation_.input == input && segmentation_.dict_version == dict_version &&
+      std::equal(ends.begin(), ends.end(), segmentation_.ends.begin(), segmentation_.ends.end())) {
+    return result;
+  }
   SyllabifierOptions how = fuzzy_options();
   how.complete_tail = pinyin_scheme() == PinyinSchemeKind::shuangpin;
   how.with_details = true;
+  how.ends = ends;
   result = pinyin_->segment(input, budget != nullptr ? &budget->deadline : nullptr, how);
   keep_letter_word_readings(*dict_, &result.paths);
   segmentation_.input = result.truncated ? std::string() : input;
   segmentation_.dict_version = dict_version;
+  segmentation_.ends.assign(ends.begin(), ends.end());
   return result;
 }
 
@@ -199,15 +210,7 @@ bool PinyinTranslator::PageQuery::finish_fast(IndexedFastResult* fast) {
 void PinyinTranslator::PageQuery::segment() {
   const SegmentResult& found = translator.segmentation(input, budget);
   if (found.timed_out) note_deadline();
-  if (!spans_given) {
-    segments = &found.paths;
-    return;
-  }
-  for (const SegmentedPath& path : found.paths) {
-    std::vector<size_t> ends;
-    for (const uint16_t span : path.spans) ends.push_back(span + (ends.empty() ? 0 : ends.back()));
-    if (ends == translator.typed_span_ends_) bounded_segments.push_back(path);
-  }
+  segments = &found.paths;
 }
 
 bool PinyinTranslator::PageQuery::add_path(const std::vector<std::string>& syllables, Path path) {
@@ -296,6 +299,7 @@ void PinyinTranslator::PageQuery::add_completions() {
   SyllabifierOptions how = translator.fuzzy_options();
   how.complete_tail = true;
   how.with_details = true;
+  how.ends = translator.span_ends_of(input);
   SegmentResult found =
       translator.pinyin_->segment(input, budget != nullptr ? &budget->deadline : nullptr, how);
   if (found.timed_out) {

@@ -11,6 +11,7 @@ PinyinTranslator::~PinyinTranslator() = default;
 
 void PinyinTranslator::set_dict(const Dict* dict) {
   dict_ = dict;
+  typo_memo_.clear();
   forget_answers();
   query_clock_ = 0;
 }

@@ -21,6 +21,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -187,6 +188,8 @@ class PinyinTranslator : public ITranslator {
                               size_t first, size_t end) const;
   void promote_long_words(const std::string& input, std::vector<Candidate>* candidates,
                           const QueryBudget* budget);
+  // What the bridge says about this input; empty: nothing.
+  std::span<const size_t> span_ends_of(const std::string& input) const;
   // How the input splits into syllables; lone letters only where a word needs them.
   // Several steps of a query ask for it, and it is worked out once. The reference
   // holds until another input is asked for.
@@ -241,6 +244,7 @@ class PinyinTranslator : public ITranslator {
   struct Segmentation {
     std::string input;  // empty: none
     uint64_t dict_version = 0;
+    std::vector<size_t> ends;
     SegmentResult result;
   };
   Segmentation segmentation_;
