@@ -37,20 +37,8 @@ size_t free_slot_from(const Slots& slots, size_t wanted) {
   return slots.rend() - std::find(slots.rbegin(), slots.rend(), nullptr) - 1;
 }
 
-}  // namespace
-
-void place_slot_requests(std::vector<SlotRequest> requests, std::vector<CandidateEntry>& page,
-                         int32_t limit) {
-  requests = usable(std::move(requests), page);
-  std::erase_if(page, [&](const CandidateEntry& entry) {
-    return std::any_of(requests.begin(), requests.end(), [&](const SlotRequest& request) {
-      return request.entry.candidate.text == entry.candidate.text;
-    });
-  });
-  if (page.empty()) {
-    std::erase_if(requests, [](const SlotRequest& request) { return request.needs_page; });
-  }
-
+std::vector<CandidateEntry> merge(const std::vector<SlotRequest>& requests,
+                                  std::vector<CandidateEntry> page) {
   Slots slots(requests.size() + page.size());
   for (const SlotRequest& request : requests) {
     size_t wanted = std::min<size_t>(std::max(request.position, 1) - 1, slots.size() - 1);
@@ -65,7 +53,23 @@ void place_slot_requests(std::vector<SlotRequest> requests, std::vector<Candidat
   for (const SlotRequest* request : slots) {
     placed.push_back(request ? request->entry : std::move(*next++));
   }
-  page = std::move(placed);
+  return placed;
+}
+
+}  // namespace
+
+void place_slot_requests(std::vector<SlotRequest> requests, std::vector<CandidateEntry>& page,
+                         int32_t limit) {
+  requests = usable(std::move(requests), page);
+  std::erase_if(page, [&](const CandidateEntry& entry) {
+    return std::any_of(requests.begin(), requests.end(), [&](const SlotRequest& request) {
+      return request.entry.candidate.text == entry.candidate.text;
+    });
+  });
+  if (page.empty()) {
+    std::erase_if(requests, [](const SlotRequest& request) { return request.needs_page; });
+  }
+  if (!requests.empty()) page = merge(requests, std::move(page));
   if (limit > 0 && page.size() > static_cast<size_t>(limit)) page.resize(limit);
 }
 

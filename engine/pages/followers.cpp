@@ -18,10 +18,17 @@ std::vector<CandidateEntry> lay_out_followers(std::vector<CandidateEntry> entrie
                                               bool flush_all, std::vector<uint8_t>* flags,
                                               size_t* head_count) {
   const int page_size = std::max(layout.page_size, 1);
+  std::vector<std::pair<size_t, CandidateEntry>> followers;  // with the place of their word
+  for (size_t i = 0; source && i < entries.size(); ++i) {
+    for (CandidateEntry& entry : source(entries[i])) followers.emplace_back(i, std::move(entry));
+  }
+  auto next = followers.begin();
+
+  // Entries are large and pools long: nothing may move twice.
   std::vector<CandidateEntry> out;
   std::vector<uint8_t> out_flags;
-  out.reserve(entries.size());
-  out_flags.reserve(entries.size());
+  out.reserve(entries.size() + followers.size() + layout.pending.size());
+  out_flags.reserve(out.capacity());
   const auto flag_of = [&](size_t i) {
     return flags && i < flags->size() ? (*flags)[i] : uint8_t{0};
   };
@@ -46,10 +53,10 @@ std::vector<CandidateEntry> lay_out_followers(std::vector<CandidateEntry> entrie
     const uint8_t flag = flag_of(i);
     if (flag == 0 || layout.inherit_flag) flush(false);
     if (head_count && *head_count == i) new_head = out.size();
-    std::vector<CandidateEntry> followers;
-    if (source) followers = source(entries[i]);
     place(std::move(entries[i]), false, flag);
-    std::move(followers.begin(), followers.end(), std::back_inserter(layout.pending));
+    for (; next != followers.end() && next->first == i; ++next) {
+      layout.pending.push_back(std::move(next->second));
+    }
   }
   flush(flush_all);
   if (head_count) *head_count = new_head.value_or(out.size());
@@ -83,20 +90,23 @@ FollowerSource Engine::followers_of(std::unordered_set<std::string>& texts) cons
 void Engine::lay_out_paging_followers(int shown, int page_size) {
   PagingState& state = context_.paging;
   const std::vector<CandidateEntry> published = context_.published_candidates(shown);
-  std::unordered_set<std::string> texts;
-  for (const CandidateEntry& entry : published) texts.insert(entry.candidate.text);
-
-  std::vector<CandidateEntry> words;
-  std::vector<uint8_t> flags;
+  size_t words = 0;
   size_t head = 0;
   state.pool_aux.resize(state.pool.size());
   for (size_t i = 0; i < state.pool.size(); ++i) {
-    if (is_follower(state.pool[i])) continue;
-    texts.insert(state.pool[i].candidate.text);
+    if (is_follower(state.pool[i])) {
+      state.seen_texts.erase(state.pool[i].candidate.text);
+      continue;
+    }
     head += i < state.head_count;
-    flags.push_back(state.pool_aux[i]);
-    words.push_back(std::move(state.pool[i]));
+    if (words != i) {
+      state.pool[words] = std::move(state.pool[i]);
+      state.pool_aux[words] = state.pool_aux[i];
+    }
+    ++words;
   }
+  state.pool.erase(state.pool.begin() + static_cast<ptrdiff_t>(words), state.pool.end());
+  state.pool_aux.resize(words);
 
   FollowerLayout layout{.page_size = page_size};
   if (state.key.aux_active) {
@@ -104,7 +114,7 @@ void Engine::lay_out_paging_followers(int shown, int page_size) {
     layout.inherit_flag =
         effective_aux_constraint(*config(), context_.composition, &split).code.empty();
   }
-  const FollowerSource source = followers_of(texts);
+  const FollowerSource source = followers_of(state.seen_texts);
   if (source) {
     for (const CandidateEntry& entry : published) {
       if (is_follower(entry)) continue;
@@ -113,9 +123,8 @@ void Engine::lay_out_paging_followers(int shown, int page_size) {
     }
   }
   const bool headed = state.key.later_segments;
-  state.pool =
-      lay_out_followers(std::move(words), layout, source, true, &flags, headed ? &head : nullptr);
-  state.pool_aux = std::move(flags);
+  state.pool = lay_out_followers(std::move(state.pool), layout, source, true, &state.pool_aux,
+                                 headed ? &head : nullptr);
   if (headed) state.head_count = head;
 }
 

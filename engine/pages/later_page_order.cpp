@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <iterator>
 #include <string>
 #include <unordered_set>
 #include <utility>
@@ -44,7 +43,7 @@ void order_later_pages(std::vector<PagingSource> sources, PagingAdmission& admis
                        std::vector<uint8_t>& flags) {
   // The first three are also the classes of ordinary entries.
   enum Bucket { kFront, kParts, kLateWholes, kExtensions, kRareWholes, kRareParts, kBuckets };
-  std::array<std::vector<CandidateEntry>, kBuckets> buckets;
+  std::array<std::vector<CandidateEntry*>, kBuckets> buckets;
   const size_t length = admission.input_length();
   std::unordered_set<std::string> late;
   if (!aux_active && !sources.empty()) late = wholes_behind_parts(sources.back().entries, length);
@@ -78,18 +77,22 @@ void order_later_pages(std::vector<PagingSource> sources, PagingAdmission& admis
         }
         bucket = place;
       }
-      if (admission.admit(entry)) buckets[place].push_back(std::move(entry));
+      if (admission.admit(entry)) buckets[place].push_back(&entry);
     }
   }
 
   std::stable_sort(buckets[kExtensions].begin(), buckets[kExtensions].end(),
-                   [](const CandidateEntry& a, const CandidateEntry& b) {
-                     return a.candidate.score > b.candidate.score;
+                   [](const CandidateEntry* a, const CandidateEntry* b) {
+                     return a->candidate.score > b->candidate.score;
                    });
-  for (size_t i = 0; i < buckets.size(); ++i) {
-    flags.insert(flags.end(), buckets[i].size(), aux_active && i == kFront);
-    std::move(buckets[i].begin(), buckets[i].end(), std::back_inserter(pool));
+  size_t admitted = 0;
+  for (const auto& entries : buckets) admitted += entries.size();
+  pool.reserve(admitted);
+  for (const auto& entries : buckets) {
+    for (CandidateEntry* entry : entries) pool.push_back(std::move(*entry));
   }
+  flags.assign(admitted, 0);
+  if (aux_active) std::fill_n(flags.begin(), buckets[kFront].size(), 1);
 }
 
 }  // namespace mivora

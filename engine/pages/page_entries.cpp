@@ -79,13 +79,17 @@ void move_extra_sentences_back(const std::string& input, std::vector<CandidateEn
     }
     return ++sentences <= kMostSentences;
   };
-  std::vector<CandidateEntry> staying, behind;
-  staying.reserve(entries.size());
-  for (CandidateEntry& entry : entries) {
-    (stays(entry) ? staying : behind).push_back(std::move(entry));
+  std::vector<CandidateEntry> behind;
+  auto place = entries.begin();
+  for (auto entry = entries.begin(); entry != entries.end(); ++entry) {
+    if (!stays(*entry)) {
+      behind.push_back(std::move(*entry));
+      continue;
+    }
+    if (place != entry) *place = std::move(*entry);
+    ++place;
   }
-  std::move(behind.begin(), behind.end(), std::back_inserter(staying));
-  entries = std::move(staying);
+  std::move(behind.begin(), behind.end(), place);
 }
 
 }  // namespace mivora

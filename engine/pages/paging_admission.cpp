@@ -22,15 +22,17 @@ void PagingAdmission::see(const CandidateEntry& entry) {
   if (is_extension_word(entry, input_length_)) ++state_->extension_count;
 }
 
+// Pools are long, and a text is much cheaper to find than an identity.
 bool PagingAdmission::admit(const CandidateEntry& entry) {
-  if (seen(entry)) return false;
-  see(entry);
+  if (!entry.text_action()) return state_->seen.insert(paging_identity(entry)).second;
+  if (!state_->seen_texts.insert(entry.candidate.text).second) return false;
+  if (is_extension_word(entry, input_length_)) ++state_->extension_count;
   return true;
 }
 
 bool PagingAdmission::seen(const CandidateEntry& entry) const {
-  return state_->seen.contains(paging_identity(entry)) ||
-         (entry.text_action() && state_->seen_texts.contains(entry.candidate.text));
+  return entry.text_action() ? state_->seen_texts.contains(entry.candidate.text)
+                             : state_->seen.contains(paging_identity(entry));
 }
 
 }  // namespace mivora

@@ -45,8 +45,9 @@ struct PagingState {
   // The global index behind the last entry.
   int32_t end() const { return start + static_cast<int32_t>(pool.size()); }
 
-  // Kept by PagingAdmission alone.
-  std::unordered_set<std::string> seen;
+  // What was shown or placed, kept by PagingAdmission. Emoji that are laid out later
+  // join the texts.
+  std::unordered_set<std::string> seen;  // identities of shown entries and of replacements
   std::unordered_set<std::string> seen_texts;
   int32_t extension_count = 0;
 };
