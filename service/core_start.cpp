@@ -1,6 +1,7 @@
 // The steps of a start, in their order.
 
 #include <cerrno>
+#include <nlohmann/json.hpp>
 #include <utility>
 
 #include "engine/dict/dictionary_manifest.h"
@@ -126,6 +127,9 @@ bool Core::start(const StartParams& params, StartFailure* failure) {
     voice_feature_->start(session_manager_, config, nullptr);
     voice_started_ = true;
   }
+  const bool has_old_modes =
+      nlohmann::json::parse(settings_store_.user_settings(), nullptr, false)
+          .contains("initial_state");
   if (!start_settings_writer()) {
     exit_sequence();
     return fail(KVBErrorCode::writer, KVBStartStep::config_writer,
@@ -134,7 +138,7 @@ bool Core::start(const StartParams& params, StartFailure* failure) {
   session_manager_.set_config_patch_handler([this](const std::string& patch) {
     if (!settings_writer_.enqueue_patch(patch)) log_error("settings patch not queued");
   });
-  session_manager_.drop_legacy_initial_state();
+  if (has_old_modes) session_manager_.drop_legacy_initial_state();
   if (params.next_words_source) session_manager_.set_next_words_source(params.next_words_source);
   if (background_refresh_) {
     session_manager_.start_background_continuation(

@@ -291,10 +291,7 @@ void SessionManager::persist_english_word_mode(bool on) {
   send_patch({{"english", {{"word_mode", on}}}});
 }
 
-void SessionManager::drop_legacy_initial_state() {
-  const std::shared_ptr<const EngineRuntimeState> runtime = resources_.snapshot().runtime;
-  if (runtime && runtime->config.initial_state_present) send_patch({{"initial_state", nullptr}});
-}
+void SessionManager::drop_legacy_initial_state() { send_patch({{"initial_state", nullptr}}); }
 
 // A value that the settings have already, or will soon, brings no echo.
 void SessionManager::note_own_patch(OwnPatches& patches, const std::string& value,

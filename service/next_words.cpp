@@ -82,12 +82,11 @@ void SessionManager::schedule_next_words(uint32_t session, SessionEntry& entry,
   clear_next_words(entry);
   const Config& config = entry.config();
   if (!entry.can(kClientNextWords)) return log_reason("client cannot show them", language);
-  if (plugin_chosen(config, ModelScenario::next)) {
-    return log_reason("a plugin is chosen but not allowed here", language);
-  }
-  if (!config.vexa.next_words || !config.vexa.enable) {
+  const bool plugin = plugin_chosen(config, ModelScenario::next);
+  if (!config.vexa.next_words || (!plugin && !config.vexa.enable)) {
     return log_reason("off in the settings", language);
   }
+  if (plugin) return log_reason("a plugin is chosen but not allowed here", language);
   std::lock_guard lock(background_mutex_);
   if (!next_words_source_ && !VexaRerank::instance().has_next_words()) {
     return log_reason("the model has no decoder", language);

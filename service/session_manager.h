@@ -118,6 +118,7 @@ class SessionManager {
   StatusResult sync_caps_lock(uint32_t session, bool on);
   SchemeNames loaded_scheme_names() const;  // of an imported shuangpin layout
   bool save_input_state();
+  // Modes once lay in the user's settings; "input_state.json" has them now.
   void drop_legacy_initial_state();
 
   // What a session knows of its text field
