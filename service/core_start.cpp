@@ -127,9 +127,8 @@ bool Core::start(const StartParams& params, StartFailure* failure) {
     voice_feature_->start(session_manager_, config, nullptr);
     voice_started_ = true;
   }
-  const bool has_old_modes =
-      nlohmann::json::parse(settings_store_.user_settings(), nullptr, false)
-          .contains("initial_state");
+  const bool has_old_modes = nlohmann::json::parse(settings_store_.user_settings(), nullptr, false)
+                                 .contains("initial_state");
   if (!start_settings_writer()) {
     exit_sequence();
     return fail(KVBErrorCode::writer, KVBStartStep::config_writer,
