@@ -50,8 +50,8 @@ void SessionManager::schedule_continuation(uint32_t session, SessionEntry& entry
   std::lock_guard lock(background_mutex_);
   if (!continuation_worker_) return;
   continuation_worker_->submit(
-      session,
-      [this, session, key = std::move(key), work = std::move(work),
+      session, key,
+      [this, session, key, work = std::move(work),
        runtime = entry.runtime](const SessionWorker::Cancelled& cancelled) {
         const bool found =
             VexaRerank::instance().compute_continuation(runtime->config, *work, cancelled);

@@ -104,7 +104,7 @@ void SessionManager::schedule_next_words(uint32_t session, SessionEntry& entry,
                                                   runtime->config, context, language, count, punct);
     if (!cancelled()) next_words_done(session, sequence, std::move(words));
   };
-  next_words_worker_->submit(session, std::move(ask), std::chrono::milliseconds(0));
+  next_words_worker_->submit(session, {}, std::move(ask), std::chrono::milliseconds(0));
 }
 
 void SessionManager::next_words_done(uint32_t session, uint64_t sequence,

@@ -64,12 +64,12 @@ bool SessionManager::schedule_plugin_rank(uint32_t session, SessionEntry& entry)
     std::shared_ptr<const PluginRankQuery> query = std::exchange(memory.pending_query, nullptr);
     std::string key = std::exchange(memory.pending_key, {});
     if (!worker) return;
-    if (!query) return worker->cancel(session);
+    if (!query) return worker->cancel(session, entry.engine.continuation_key());
     submitted = true;
     worker->submit(
-        session,
+        session, key,
         [this, session, ranking, query = std::move(query),
-         key = std::move(key)](const SessionWorker::Cancelled& cancelled) {
+         key](const SessionWorker::Cancelled& cancelled) {
           if (ranking->ask(*query) && !cancelled()) continuation_done(session, key);
         },
         delay);

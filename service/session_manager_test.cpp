@@ -185,6 +185,20 @@ TEST_F(SessionManagerTest, MovesTheUsersDataToAnotherMachine) {
   EXPECT_EQ(texts(type(session, "shi")).front(), "时");
 }
 
+TEST_F(SessionManagerTest, LetsPluginsHearOnlyWhatTheyMay) {
+  SessionManager& sessions = start();
+  const uint32_t session = sessions.create_session(0);
+  EXPECT_TRUE(sessions.set_plugins_allowed(session, true));
+  EXPECT_FALSE(sessions.voice_plugin_allowed(session));  // nobody said what field it is
+  sessions.set_context(session, "", SessionManager::kNewInputBox);
+  EXPECT_TRUE(sessions.voice_plugin_allowed(session));
+  sessions.set_context(session, "", SessionManager::kPrivateField);
+  EXPECT_FALSE(sessions.voice_plugin_allowed(session));
+  sessions.set_context(session, "", SessionManager::kTextRead);
+  sessions.set_plugins_allowed(session, false);
+  EXPECT_FALSE(sessions.voice_plugin_allowed(session));
+}
+
 TEST_F(SessionManagerTest, SearchesWithTheEnginesCandidates) {
   SessionManager& sessions = start();
   const CandidatePage found = sessions.search_candidates("ni");

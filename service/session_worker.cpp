@@ -7,18 +7,21 @@ namespace mivora {
 
 SessionWorker::SessionWorker() : thread_([this] { run(); }) {}
 
-void SessionWorker::submit(uint32_t session, Job job, std::chrono::milliseconds delay) {
+void SessionWorker::submit(uint32_t session, std::string key, Job job,
+                           std::chrono::milliseconds delay) {
   {
     std::lock_guard lock(mutex_);
     if (stopping_) return;
-    jobs_[session] = {Clock::now() + std::max(delay, std::chrono::milliseconds(0)), std::move(job)};
+    jobs_[session] = {Clock::now() + std::max(delay, std::chrono::milliseconds(0)), std::move(key),
+                      std::move(job)};
   }
   wake_.notify_one();
 }
 
-void SessionWorker::cancel(uint32_t session) {
+void SessionWorker::cancel(uint32_t session, std::string_view key) {
   std::lock_guard lock(mutex_);
-  jobs_.erase(session);
+  const auto job = jobs_.find(session);
+  if (job != jobs_.end() && (key.empty() || job->second.key != key)) jobs_.erase(job);
 }
 
 void SessionWorker::stop() {

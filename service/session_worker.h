@@ -10,6 +10,8 @@
 #include <functional>
 #include <map>
 #include <mutex>
+#include <string>
+#include <string_view>
 #include <thread>
 
 namespace mivora {
@@ -25,15 +27,18 @@ class SessionWorker {
   SessionWorker(const SessionWorker&) = delete;
   SessionWorker& operator=(const SessionWorker&) = delete;
 
-  // Runs the job when the session has been quiet for so long.
-  void submit(uint32_t session, Job job, std::chrono::milliseconds delay);
-  void cancel(uint32_t session);  // what waits
-  void stop();                    // drops what waits and joins
+  // Runs the job when the session has been quiet for so long. The key says what the
+  // result is for.
+  void submit(uint32_t session, std::string key, Job job, std::chrono::milliseconds delay);
+  // Drops the job that waits, unless it is for this key.
+  void cancel(uint32_t session, std::string_view key = {});
+  void stop();  // drops what waits and joins
 
  private:
   using Clock = std::chrono::steady_clock;
   struct Waiting {
     Clock::time_point due;
+    std::string key;
     Job job;
   };
 
