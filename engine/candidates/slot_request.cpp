@@ -29,7 +29,7 @@ std::vector<SlotRequest> usable(std::vector<SlotRequest> requests,
   return kept;
 }
 
-using Slots = std::vector<const SlotRequest*>;  // null: free
+using Slots = std::vector<SlotRequest*>;  // null: free
 
 size_t free_slot_from(const Slots& slots, size_t wanted) {
   const auto at_or_behind = std::find(slots.begin() + wanted, slots.end(), nullptr);
@@ -37,10 +37,10 @@ size_t free_slot_from(const Slots& slots, size_t wanted) {
   return slots.rend() - std::find(slots.rbegin(), slots.rend(), nullptr) - 1;
 }
 
-std::vector<CandidateEntry> merge(const std::vector<SlotRequest>& requests,
+std::vector<CandidateEntry> merge(std::vector<SlotRequest> requests,
                                   std::vector<CandidateEntry> page) {
   Slots slots(requests.size() + page.size());
-  for (const SlotRequest& request : requests) {
+  for (SlotRequest& request : requests) {
     size_t wanted = std::min<size_t>(std::max(request.position, 1) - 1, slots.size() - 1);
     if (request.needs_page) {  // never first
       wanted = std::max(wanted, std::min(free_slot_from(slots, 0) + 1, slots.size() - 1));
@@ -50,8 +50,8 @@ std::vector<CandidateEntry> merge(const std::vector<SlotRequest>& requests,
   std::vector<CandidateEntry> placed;
   placed.reserve(slots.size());
   auto next = page.begin();
-  for (const SlotRequest* request : slots) {
-    placed.push_back(request ? request->entry : std::move(*next++));
+  for (SlotRequest* request : slots) {
+    placed.push_back(std::move(request ? request->entry : *next++));
   }
   return placed;
 }
@@ -69,7 +69,7 @@ void place_slot_requests(std::vector<SlotRequest> requests, std::vector<Candidat
   if (page.empty()) {
     std::erase_if(requests, [](const SlotRequest& request) { return request.needs_page; });
   }
-  if (!requests.empty()) page = merge(requests, std::move(page));
+  if (!requests.empty()) page = merge(std::move(requests), std::move(page));
   if (limit > 0 && page.size() > static_cast<size_t>(limit)) page.resize(limit);
 }
 

@@ -24,7 +24,8 @@ template <class Item>
 class TopK {
  public:
   TopK(size_t capacity, bool index_texts) : capacity_(capacity), index_texts_(index_texts) {
-    items_.reserve(std::min<size_t>(capacity, 256));
+    // Items are large; memory that stays unused costs nothing.
+    items_.reserve(std::min<size_t>(capacity, index_texts ? 1 << 15 : 256));
   }
 
   bool full() const { return items_.size() >= capacity_; }
