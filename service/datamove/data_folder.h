@@ -11,6 +11,8 @@
 #include <string>
 #include <vector>
 
+#include "platform/volumes.h"
+
 namespace kvb::datamove {
 
 // Marks a folder whose copy is not complete.
@@ -49,7 +51,7 @@ bool has_kolva_data(const std::string& folder);
 uint64_t data_size(const std::string& folder);
 
 struct TestHooks {
-  std::function<std::string(const std::string& folder)> volume_kind;
+  std::function<kolva::platform::VolumeKind(const std::string& folder)> volume_kind;
   int64_t free_bytes = -1;  // negative: as measured
   bool allow_temporary = false;
   int32_t fail_after_files = -1;  // negative: never
