@@ -1,17 +1,19 @@
 #include "bridge/kvb_service.h"
 
 #include <algorithm>
-#include <exception>
+#include <optional>
 #include <string_view>
 #include <utility>
 
+#include "bridge/guarded.h"
 #include "bridge/input_menu.h"
 #include "engine/config/config.h"
 #include "engine/config/model_providers.h"
 #include "platform/directories.h"
 #include "platform/system_facts.h"
+#include "service/datamove/copy.h"
 #include "service/datamove/data_folder.h"
-#include "service/service_log.h"
+#include "service/datamove/move_status.h"
 
 namespace kvb {
 
@@ -65,20 +67,6 @@ bool refuse(KVBError* error, KVBErrorCode code, const char* message) {
   return false;
 }
 
-// Engine code may throw; the application must not see that. `failed` is the answer
-// then.
-template <typename Result, typename Call>
-Result guarded(const char* name, Result failed, const Call& call) {
-  try {
-    return call();
-  } catch (const std::exception&) {
-    log_error(std::string(name) + " failed: exception");
-  } catch (...) {
-    log_error(std::string(name) + " failed: unknown exception");
-  }
-  return failed;
-}
-
 }  // namespace
 
 std::string KVBService::defaultUserDataDirectoryNamed(const std::string& name) {
@@ -99,22 +87,24 @@ bool KVBService::startWithConfiguration(const KVBServiceConfiguration& configura
     return refuse(error, KVBErrorCode::already_started,
                   "Another service is running in this process.");
   }
-  StartFailure failure;
-  failure.message = "The service failed to start (internal error).";
-  ownsProcessSlot_ = guarded("start", false, [&] {
+  using Failed = std::optional<StartFailure>;
+  const Failed threw = StartFailure{.message = "The service failed to start (internal error)."};
+  const Failed failure = guarded("start", threw, [&]() -> Failed {
     StartParams params = start_params(configuration);
-    if (!startCoreWithParams(params, &failure)) return false;
+    StartFailure why;
+    if (!startCoreWithParams(params, &why)) return why;
     params_ = std::move(params);
-    return true;
+    return std::nullopt;
   });
-  if (ownsProcessSlot_) {
+  if (!failure) {
+    ownsProcessSlot_ = true;
     engineLost_ = false;
     return true;
   }
   service_runs = false;
   if (error) {
-    *error = {KVBErrorDomain, failure.code,  failure.message,
-              failure.step,   failure.paths, failure.error_number};
+    *error = {KVBErrorDomain, failure->code,  failure->message,
+              failure->step,  failure->paths, failure->error_number};
   }
   return false;
 }
@@ -133,10 +123,15 @@ bool KVBService::startCoreWithParams(const StartParams& params, StartFailure* fa
 }
 
 void KVBService::stop() {
+  abandonDataMove();
   if (const auto core = currentCore()) {
     guarded("stop", false, [&] { return core->stop(); });
   }
   sessions_.clear();
+  releaseProcessSlot();
+}
+
+void KVBService::releaseProcessSlot() {
   if (std::exchange(ownsProcessSlot_, false)) service_runs = false;
 }
 
@@ -184,6 +179,12 @@ void KVBService::listenTo(const std::shared_ptr<Core>& core) {
   core->deliver_candidates = [service, from](uint32_t session) {
     main_queue().post([service, from, session] {
       if (const auto self = service.lock()) self->deliverCandidates(session, from);
+    });
+  };
+  core->deliver_data_move = [service, from](const datamove::Plan& plan) {
+    main_queue().post([service, from, plan] {
+      if (const auto self = service.lock()) return self->runDataMove(plan, from);
+      datamove::set_failed(plan.id, "stopped");
     });
   };
   core->ask_plugin = [service, from](const KVBPluginQuestion& question,

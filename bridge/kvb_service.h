@@ -108,6 +108,7 @@ class KVBService : public std::enable_shared_from_this<KVBService> {
   std::string importedSchemeName(bool chinese) const;
 
   bool startCoreWithParams(const StartParams& params, StartFailure* failure);
+  void releaseProcessSlot();
   void listenTo(const std::shared_ptr<Core>& core);
   bool isCurrent(const CoreRef& from) const;  // and running
 
@@ -121,7 +122,8 @@ class KVBService : public std::enable_shared_from_this<KVBService> {
   using Run = std::shared_ptr<MoveRun>;
   void runDataMove(const datamove::Plan& plan, const CoreRef& from);
   void finishDataMoveCopy(const Run& run);
-  void failDataMove(const Run& run, const std::string& error, bool undo);
+  void takePointerBack(const Run& run);
+  void undoDataMove(const Run& run, const std::string& error);
   void restartAfterFailedMove(const Run& run, const std::string& error);
   bool restartCoreAt(const std::string& folder);
   void releaseLostEngine();

@@ -1,15 +1,14 @@
 #include "bridge/kvb_session.h"
 
 #include <algorithm>
-#include <exception>
 #include <limits>
 #include <utility>
 
+#include "bridge/guarded.h"
 #include "bridge/key_result_decoder.h"
 #include "platform/encodings.h"
 #include "platform/main_queue.h"
 #include "service/core.h"
-#include "service/service_log.h"
 
 namespace kvb {
 
@@ -71,11 +70,10 @@ void KVBSession::end() {
   if (std::exchange(ended_, true)) return;
   candidatesDidChange_ = nullptr;
   if (!core_) return;
-  try {
+  guarded("end session", false, [&] {
     core_->end_session(sessionID_);
-  } catch (const std::exception&) {
-    log_error("end session failed: exception");
-  }
+    return true;
+  });
 }
 
 void KVBSession::setCandidatesDidChange(std::function<void()> callback) {
@@ -97,26 +95,19 @@ void KVBSession::deliverCandidatesChanged() {
 
 // Runs one call on the engine; `failed` is the answer when it throws.
 template <typename Result, typename Call>
-Result KVBSession::guarded(const char* name, Result failed, const Call& call) {
+Result KVBSession::calling(const char* name, Result failed, const Call& call) {
   struct Depth {
     explicit Depth(int32_t& depth) : depth(depth) { ++depth; }
     ~Depth() { --depth; }
     int32_t& depth;
   } const depth(callDepth_);
-  try {
-    return call(core_->sessions());
-  } catch (const std::exception&) {
-    log_error(std::string(name) + " failed: exception");
-  } catch (...) {
-    log_error(std::string(name) + " failed: unknown exception");
-  }
-  return failed;
+  return guarded(name, std::move(failed), [&] { return call(core_->sessions()); });
 }
 
 template <typename Call>
 KVBKeyResult KVBSession::keyResult(const Call& call) {
   if (isEnded()) return failed_key_result(KVBStatusInvalidSession);
-  return guarded("session call", failed_key_result(KVBStatusFailed), [&](SessionManager& sessions) {
+  return calling("session call", failed_key_result(KVBStatusFailed), [&](SessionManager& sessions) {
     KVBKeyResult result = decode_process_key_result(call(sessions), false, false);
     attachExpandedPanel(&result);
     return result;
@@ -126,7 +117,7 @@ KVBKeyResult KVBSession::keyResult(const Call& call) {
 template <typename Call>
 KVBStatusResult KVBSession::statusResult(const Call& call) {
   if (isEnded()) return failed_status_result(KVBStatusInvalidSession);
-  return guarded("session call", failed_status_result(KVBStatusFailed),
+  return calling("session call", failed_status_result(KVBStatusFailed),
                  [&](SessionManager& sessions) { return status_result_from(call(sessions)); });
 }
 
@@ -154,7 +145,7 @@ KVBKeyResult KVBSession::processKeyCode(uint32_t keyCode, uint32_t modifiers, bo
       const KVBStatusResult status = status_result_from(sessions.get_ime_status(sessionID_));
       out.status = status.status;
       out.imeStatus = status.imeStatus;
-      out.keyHandled = out.eaten = out.keyUpHandled = true;
+      out.eaten = out.keyUpHandled = true;
       attachExpandedPanel(&out);
       return out;
     }
@@ -177,7 +168,7 @@ KVBKeyResult KVBSession::processKeyCode(uint32_t keyCode, uint32_t modifiers, bo
     attachExpandedPanel(&out);
     return out;
   };
-  return guarded("session call", failed_key_result(KVBStatusFailed), press);
+  return calling("session call", failed_key_result(KVBStatusFailed), press);
 }
 
 KVBKeyResult KVBSession::selectCandidateAtIndex(int32_t index, uint64_t revision) {
@@ -276,7 +267,7 @@ KVBStatusResult KVBSession::syncCapsLock(bool on) {
 bool KVBSession::setContext(std::u16string_view textBeforeCaret, bool textRead, bool newInputBox) {
   if (isEnded()) return false;
   if (!textRead && !newInputBox) return true;
-  return guarded("setContext", false, [&](SessionManager& sessions) {
+  return calling("setContext", false, [&](SessionManager& sessions) {
     std::string text;
     if (textRead) text = kolva::platform::utf16_to_utf8(last_units(textBeforeCaret));
     const uint32_t flags = (textRead ? SessionManager::kTextRead : 0u) |
@@ -287,7 +278,7 @@ bool KVBSession::setContext(std::u16string_view textBeforeCaret, bool textRead, 
 
 bool KVBSession::setPrivateInput(bool on) {
   if (isEnded()) return false;
-  return guarded("setPrivateInput", false, [&](SessionManager& sessions) {
+  return calling("setPrivateInput", false, [&](SessionManager& sessions) {
     const uint32_t flags = on ? SessionManager::kPrivateField | SessionManager::kTextRead
                               : uint32_t{SessionManager::kNewInputBox};
     return sessions.set_context(sessionID_, "", flags);
@@ -296,14 +287,14 @@ bool KVBSession::setPrivateInput(bool on) {
 
 bool KVBSession::setInputTargetApp(const std::string& app, const std::string& windowTitle) {
   if (isEnded()) return false;
-  return guarded("setInputTarget", false, [&](SessionManager& sessions) {
+  return calling("setInputTarget", false, [&](SessionManager& sessions) {
     return sessions.set_input_target(sessionID_, app, windowTitle);
   });
 }
 
 bool KVBSession::setPluginsAllowed(bool allowed) {
   if (isEnded()) return false;
-  return guarded("setPluginsAllowed", false, [&](SessionManager& sessions) {
+  return calling("setPluginsAllowed", false, [&](SessionManager& sessions) {
     return sessions.set_plugins_allowed(sessionID_, allowed);
   });
 }
@@ -313,7 +304,7 @@ bool KVBSession::setPluginsAllowed(bool allowed) {
 KVBVoiceStatus KVBSession::takeVoiceStatus() {
   VoiceFeature* voice = isEnded() ? nullptr : core_->voice();
   if (!voice) return {};
-  return guarded("takeVoiceStatus", KVBVoiceStatus{}, [&](SessionManager&) {
+  return calling("takeVoiceStatus", KVBVoiceStatus{}, [&](SessionManager&) {
     KVBVoiceStatus status;
     status.state = voice->take_status(sessionID_, &status.text);
     return status;
@@ -323,7 +314,7 @@ KVBVoiceStatus KVBSession::takeVoiceStatus() {
 void KVBSession::cancelVoice() {
   kolva::mac::VoiceHooks* voice = voiceInput();
   if (!voice) return;
-  guarded("cancelVoice", false, [&](SessionManager&) {
+  calling("cancelVoice", false, [&](SessionManager&) {
     voice->cancel(sessionID_);
     return true;
   });
@@ -336,7 +327,7 @@ void KVBSession::setVoiceAnchor(double x, double y, double width, double height,
   using Level = std::numeric_limits<int32_t>;
   const auto level =
       static_cast<int32_t>(std::clamp<int64_t>(clientWindowLevel, Level::min(), Level::max()));
-  guarded("setVoiceAnchor", false, [&](SessionManager&) {
+  calling("setVoiceAnchor", false, [&](SessionManager&) {
     voice->set_anchor(x, y, width, height, level);
     return true;
   });

@@ -73,7 +73,7 @@ class KVBSession : public std::enable_shared_from_this<KVBSession> {
 
  private:
   template <typename Result, typename Call>
-  Result guarded(const char* name, Result failed, const Call& call);
+  Result calling(const char* name, Result failed, const Call& call);
   template <typename Call>
   KVBKeyResult keyResult(const Call& call);
   template <typename Call>
