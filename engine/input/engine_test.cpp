@@ -203,12 +203,42 @@ TEST_F(EngineKeys, WubiCommitsByItself) {
   EXPECT_EQ(composition().input, "a");
 }
 
+TEST_F(EngineKeys, ReadsTheTypedKeysAnewInAnotherStyle) {
+  shuangpin_ = PinyinResourceSet::create_from_bytes(
+      "two_keys", PinyinSchemeKind::shuangpin,
+      serialize_spellings_trie({{"ni", "ni"}, {"h;", "hao"}, {"ma", "ma"}}), nullptr);
+  ASSERT_TRUE(shuangpin_);
+  ASSERT_TRUE(engine_.apply_runtime_state(state(), true));
+  type("ni");
+  engine_.set_pinyin_style(PinyinStyle::shuangpin);
+  EXPECT_EQ(composition().input, "ni");
+  type("h");
+  press(kVkSemicolon);
+  ASSERT_FALSE(candidates().empty());
+  EXPECT_EQ(candidates()[0], "你好");
+  engine_.set_pinyin_style(PinyinStyle::full);
+  EXPECT_EQ(composition().input, "nih");
+  EXPECT_EQ(candidates()[0], "你好");
+
+  // A layout that reads the keys otherwise ends the composition.
+  engine_.set_pinyin_style(PinyinStyle::shuangpin);
+  shuangpin_ = nullptr;
+  ASSERT_TRUE(engine_.apply_runtime_state(state(), true));
+  EXPECT_FALSE(composition().is_composing());
+}
+
 TEST_F(EngineKeys, KeepsTheCompositionThroughNewSettings) {
+  config_.page_size = 2;
+  ASSERT_TRUE(engine_.apply_runtime_state(state(), true));
   type("nihao");
-  config_.page_size = 3;
+  press(kVkPageDown);
+  press(kVkDown);
+  const std::vector<std::string> shown = candidates();
+  config_.fuzzy_presets.clear();
   ASSERT_TRUE(engine_.apply_runtime_state(state(), true));
   EXPECT_EQ(composition().input, "nihao");
-  EXPECT_EQ(candidates()[0], "你好");
+  EXPECT_EQ(candidates(), shown);
+  EXPECT_EQ(engine_.context().translation.highlight, 1);
   EXPECT_FALSE(engine_.apply_runtime_state(nullptr, true));
 
   EXPECT_EQ(Engine::derive_spellings_path("/a.dict.bin/x.dict.bin"), "/a.dict.bin/x.spellings.bin");

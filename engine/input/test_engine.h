@@ -53,7 +53,7 @@ class EngineTest : public testing::Test {
   }
 
   std::shared_ptr<const EngineRuntimeState> state() const {
-    return EngineRuntimeState::create(config_, pinyin_, wubi_, full_pinyin_, symbols_, nullptr);
+    return EngineRuntimeState::create(config_, pinyin_, wubi_, full_pinyin_, symbols_, shuangpin_);
   }
 
   // A whole stroke, as it comes from the application: a fresh press begins with a
@@ -102,6 +102,7 @@ class EngineTest : public testing::Test {
   std::shared_ptr<Dict> pinyin_;
   std::shared_ptr<Dict> wubi_;
   std::shared_ptr<const PinyinResourceSet> full_pinyin_;
+  std::shared_ptr<const PinyinResourceSet> shuangpin_;  // none, unless a test brings one
   std::shared_ptr<const SymbolTable> symbols_;
   Engine engine_;
   std::string committed_;

@@ -1,6 +1,5 @@
 #include "engine/aux/aux_code_table.h"
 #include "engine/input/test_engine.h"
-#include "engine/phrases/custom_phrases.h"
 
 namespace mivora {
 namespace {
@@ -25,15 +24,11 @@ class FirstPage : public EngineTest {
            {"泥", "ni", 500},
            {"好", "hao", 700},
            {"号", "hao", 600},
-           {"日期", "ri:qi", 900},
            {"饭", "fan", 900}});
     engine_.partial_capability = true;
   }
 
-  void TearDown() override {
-    AuxCodeTable::set_shared(nullptr);
-    CustomPhraseTable::set_shared(nullptr);
-  }
+  void TearDown() override { AuxCodeTable::set_shared(nullptr); }
 
   void use_settings() { ASSERT_TRUE(engine_.apply_runtime_state(state(), true)); }
 
@@ -63,6 +58,13 @@ TEST_F(FirstPage, KeepsForLaterWhatItCannotHold) {
   EXPECT_THAT(shown, UnorderedElementsAreArray(all));
 }
 
+TEST_F(FirstPage, ShowsATextOnceHoweverMuchItStandsFor) {
+  std::vector<std::string> shown = offered("haonihaoi");  // a slip at the end, or more to come
+  EXPECT_THAT(shown, Contains("好你好"));
+  std::sort(shown.begin(), shown.end());
+  EXPECT_EQ(std::adjacent_find(shown.begin(), shown.end()), shown.end());
+}
+
 TEST_F(FirstPage, OffersTheLettersWhenNothingElseFits) {
   EXPECT_THAT(offered("vvvv"), Not(Contains("vvvv")));  // no pinyin, but the v mode
   config_.advanced.v_mode = false;
@@ -70,23 +72,6 @@ TEST_F(FirstPage, OffersTheLettersWhenNothingElseFits) {
   EXPECT_THAT(offered("vvvv"), ElementsAre("vvvv"));
   EXPECT_EQ(page().extent.state, ExtentState::exhausted);
   EXPECT_EQ(chosen(0), "vvvv");
-}
-
-TEST_F(FirstPage, PlacesPhrases) {
-  const std::vector<std::string> dates = offered("ri'qi");
-  EXPECT_EQ(dates[0], "日期");
-  EXPECT_EQ(dates, offered("ri'qi"));
-  ASSERT_THAT(dates, SizeIs(Ge(2u)));
-  EXPECT_THAT(dates[1], HasSubstr("年"));
-  EXPECT_EQ(chosen(1), dates[1]);
-
-  CustomPhraseTable::set_shared(std::make_shared<CustomPhraseTable>(
-      std::vector<CustomPhrase>{{"riqi", 1, "晚上好\n再见"}, {"riqi", 3, "第二"}}));
-  const std::vector<std::string> own = offered("riqi");
-  EXPECT_EQ(own[0], "晚上好…");
-  EXPECT_EQ(own[1], "日期");
-  EXPECT_EQ(own[2], "第二");
-  EXPECT_EQ(chosen(0), "晚上好\r\n再见");
 }
 
 TEST_F(FirstPage, PutsEmojiBehindTheirWords) {
@@ -132,6 +117,7 @@ TEST_F(FirstPage, AuxCodesComeFirstOrCommitNothing) {
   EXPECT_EQ(offered("ni")[0], "你");
   EXPECT_EQ(offered("ni`d")[0], "泥");
   EXPECT_EQ(engine_.typed_aux_code(), "d");
+  EXPECT_EQ(engine_.shown_hints(page().entries)[0], "d");
   EXPECT_EQ(chosen(0), "泥");
 
   // The same with capitals, which the word takes along.

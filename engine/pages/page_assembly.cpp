@@ -61,6 +61,16 @@ void append_missing(std::vector<CandidateEntry> entries, std::vector<CandidateEn
   }
 }
 
+// A word that stands for the whole input, but for a slip of the fingers, may come
+// again for its front. The first of them is enough.
+void drop_repeats(TranslationResult& page) {
+  std::unordered_set<std::string> texts;
+  const size_t repeats = std::erase_if(page.entries, [&texts](const CandidateEntry& entry) {
+    return !texts.insert(entry.candidate.text).second;
+  });
+  page.extent.known_count -= static_cast<int32_t>(repeats);
+}
+
 // The stages were given more than the page can hold.
 void cut_first_page(int32_t page_size, TranslationResult& page) {
   page.page_size = page_size;
@@ -177,6 +187,7 @@ TranslationResult Engine::translate_composition(const CompositionState& state, i
   if (work.full_first && work.aux.active) {
     behind = take_behind(static_cast<size_t>(std::max(work.page.aux_match_count, 0)), &entries);
   } else if (work.full_first && method.pinyin_family) {
+    drop_repeats(work.page);
     behind = take_trailing_entries(entries, state.input.size(), 0);
   }
   std::unordered_set<std::string> moved_back;
