@@ -160,22 +160,22 @@ bool PathSearch::same_syllables(uint32_t a, uint32_t b) const {
   return true;
 }
 
-SegmentedPath PathSearch::path(uint32_t state) const {
+SegmentedPath PathSearch::path(uint32_t state, std::vector<const SyllableEdge*>* edges) const {
   SegmentedPath path;
   path.score = states_[state].score;
-  size_t i = states_[state].depth;
-  path.syllables.resize(i);
-  if (with_details_) {
-    path.kinds.resize(i);
-    path.spans.resize(i);
+  const size_t count = states_[state].depth;
+  edges->resize(count);
+  for (size_t i = count; i-- > 0; state = states_[state].parent) {
+    (*edges)[i] = &graph_.edges()[states_[state].edge];
   }
-  for (; state != kRoot; state = states_[state].parent) {
-    const SyllableEdge& edge = graph_.edges()[states_[state].edge];
-    path.syllables[--i] = edge.syllable;
-    if (with_details_) {
-      path.kinds[i] = static_cast<uint8_t>(edge.kind);
-      path.spans[i] = static_cast<uint16_t>(edge.end - edge.start);
-    }
+  path.syllables.reserve(count);
+  for (const SyllableEdge* edge : *edges) path.syllables.emplace_back(edge->syllable);
+  if (!with_details_) return path;
+  path.kinds.resize(count);
+  path.spans.resize(count);
+  for (size_t i = 0; i < count; ++i) {
+    path.kinds[i] = static_cast<uint8_t>((*edges)[i]->kind);
+    path.spans[i] = static_cast<uint16_t>((*edges)[i]->end - (*edges)[i]->start);
   }
   return path;
 }
@@ -185,7 +185,13 @@ std::vector<SegmentedPath> PathSearch::take() const {
     if (!with_details_) return 0;
     return state.flags & kHasPartialKind ? 2 : state.flags & kHasFuzzyKind ? 1 : 0;
   };
-  std::vector<uint32_t> ranked = found_;
+  std::vector<uint32_t> ranked;
+  ranked.reserve(found_.size());
+  for (const uint32_t state : found_) {
+    const bool wanted =
+        !completions_only_ || graph_.edges()[states_[state].edge].kind == kCompletion;
+    if (wanted) ranked.push_back(state);
+  }
   std::stable_sort(ranked.begin(), ranked.end(), [&](uint32_t a, uint32_t b) {
     const int class_a = kind_class(states_[a]);
     const int class_b = kind_class(states_[b]);
@@ -195,6 +201,7 @@ std::vector<SegmentedPath> PathSearch::take() const {
   std::vector<SegmentedPath> paths;
   paths.reserve(ranked.size());
   std::vector<uint32_t> seen(2 * kMaxPaths, kRoot);  // by hash
+  std::vector<const SyllableEdge*> edges;
   for (const uint32_t state : ranked) {
     size_t slot = states_[state].hash % seen.size();
     while (seen[slot] != kRoot && !same_syllables(seen[slot], state)) {
@@ -202,7 +209,7 @@ std::vector<SegmentedPath> PathSearch::take() const {
     }
     if (seen[slot] != kRoot) continue;
     seen[slot] = state;
-    paths.push_back(path(state));
+    paths.push_back(path(state, &edges));
   }
   return paths;
 }

@@ -21,8 +21,12 @@ class PathSearch {
   static constexpr size_t kMaxPaths = 256;
 
   // The graph must outlive the search; `deadline` may be null.
-  PathSearch(const SyllableGraph& graph, const QueryDeadline* deadline, bool with_details)
-      : graph_(graph), deadline_(deadline), with_details_(with_details) {
+  PathSearch(const SyllableGraph& graph, const QueryDeadline* deadline,
+             const SyllabifierOptions& options)
+      : graph_(graph),
+        deadline_(deadline),
+        with_details_(options.with_details),
+        completions_only_(options.completions_only) {
     states_.reserve(4096);  // what an everyday sentence takes
   }
 
@@ -76,11 +80,13 @@ class PathSearch {
   uint32_t position_of(uint32_t state) const;
   bool out_of_time();
   bool same_syllables(uint32_t a, uint32_t b) const;
-  SegmentedPath path(uint32_t state) const;
+  // `edges` is storage that one path after another uses.
+  SegmentedPath path(uint32_t state, std::vector<const SyllableEdge*>* edges) const;
 
   const SyllableGraph& graph_;
   const QueryDeadline* deadline_;
   const bool with_details_;
+  const bool completions_only_;
   uint64_t steps_ = 0;
   std::vector<State> states_;
   std::vector<uint32_t> found_;  // the last state of each path

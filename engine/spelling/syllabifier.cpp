@@ -109,7 +109,7 @@ SegmentResult Syllabifier::segment(std::string_view input, const QueryDeadline* 
   // Partial syllables are many and would crowd out the readings without them.
   const bool whole_first = has_partial && has_other;
 
-  PathSearch search(graph, deadline, options.with_details);
+  PathSearch search(graph, deadline, options);
   bool in_time =
       (!whole_first || search.run(Edges::no_partial, furthest)) && search.run(Edges::all, furthest);
 

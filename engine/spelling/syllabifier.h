@@ -24,6 +24,8 @@ struct SyllabifierOptions {
   uint16_t fuzzy_groups = 0;   // allowed when `fuzzy` is on
   bool complete_tail = false;  // the last keys may begin a longer syllable
   bool with_details = false;   // fill `kinds` and `spans`; needed to rank by kind
+  // Answers only the readings that go on behind the input; needs `complete_tail`.
+  bool completions_only = false;
   // Where the syllables end, when that is known: rising, the last one is the input's
   // length. Empty: anywhere.
   std::span<const size_t> ends;

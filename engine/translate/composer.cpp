@@ -269,6 +269,7 @@ bool Composition::decode_lattice(const CompositionPath& path) {
   struct Position {
     std::vector<uint32_t> nodes;
     std::vector<uint32_t> heap;
+    int64_t least = std::numeric_limits<int64_t>::lowest();  // score of the worst, once full
   };
   std::vector<Position> positions(count + 1);
   nodes_.assign(1, {0, kNone, kNone, 0, 0});
@@ -280,15 +281,17 @@ bool Composition::decode_lattice(const CompositionPath& path) {
   for (size_t start = 0; start < count && complete; ++start) {
     const auto& from = positions[start].nodes;
     for (size_t i = 0; i < from.size() && complete; ++i) {
+      const CompositionNode parent = nodes_[from[i]];
       for (uint32_t edge = lattice_.first[start]; edge < lattice_.first[start + 1]; ++edge) {
         if (expansions != 0 && expansions % 64 == 0 && out_of_time()) {
           complete = false;
           break;
         }
-        const CompositionNode& parent = nodes_[from[i]];
-        const CompositionNode next{parent.score + lattice_.edges[edge].score, from[i], edge,
-                                   ++expansions, static_cast<uint16_t>(parent.words + 1)};
-        Position& to = positions[lattice_.edges[edge].end];
+        const SpanEdge& word = lattice_.edges[edge];
+        Position& to = positions[word.end];
+        const CompositionNode next{parent.score + word.score, from[i], edge, ++expansions,
+                                   static_cast<uint16_t>(parent.words + 1)};
+        if (next.score < to.least) continue;
         if (to.nodes.size() < limits_.states_per_position) {
           if (nodes_.size() >= most_nodes) {
             stats_.truncated = true;
@@ -300,11 +303,13 @@ bool Composition::decode_lattice(const CompositionPath& path) {
           if (to.nodes.size() == limits_.states_per_position) {
             to.heap = to.nodes;
             std::make_heap(to.heap.begin(), to.heap.end(), better);
+            to.least = nodes_[to.heap.front()].score;
           }
         } else if (!to.heap.empty() && ranks_before(next, nodes_[to.heap.front()])) {
           std::pop_heap(to.heap.begin(), to.heap.end(), better);
           nodes_[to.heap.back()] = next;
           std::push_heap(to.heap.begin(), to.heap.end(), better);
+          to.least = nodes_[to.heap.front()].score;
         }
       }
     }

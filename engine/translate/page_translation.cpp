@@ -41,10 +41,6 @@ class Stopwatch {
   Clock::time_point start_ = Clock::now();
 };
 
-bool ends_with_completion(const SegmentedPath& path) {
-  return !path.kinds.empty() && path.kinds.back() == kCompletion;
-}
-
 // The same every time, whatever the order of collection.
 bool pool_order(const Candidate& a, const Candidate& b) {
   if (a.score != b.score) return a.score > b.score;
@@ -297,7 +293,7 @@ void PinyinTranslator::PageQuery::find_live_paths(size_t first) {
 // Readings that go on behind the typed letters.
 void PinyinTranslator::PageQuery::add_completions() {
   SyllabifierOptions how = translator.fuzzy_options();
-  how.complete_tail = true;
+  how.complete_tail = how.completions_only = true;
   how.with_details = true;
   how.ends = translator.span_ends_of(input);
   SegmentResult found =
@@ -310,8 +306,6 @@ void PinyinTranslator::PageQuery::add_completions() {
   const size_t first = paths.size();
   for (size_t i = 0; i < std::min(found.paths.size(), kMaxSegments); ++i) {
     const SegmentedPath& path = found.paths[i];
-    if (!ends_with_completion(path)) continue;
-    if (!path_consumes_entire_input(input, path)) continue;
     add_path(path.syllables, {.tier = PathMatchTier::Completion,
                               .score = path.score,
                               .key = shuangpin ? shuangpin_key(path.syllables) : ShuangpinKey{},
@@ -524,7 +518,10 @@ void PinyinTranslator::annotate_fuzzy_matches(const std::string& input,
       continue;
     }
     const std::string_view typed = std::string_view(input).substr(0, action->consumed);
-    if (pinyin_->syllabifier().matches_without_fuzzy(typed, entry.candidate.syllables)) continue;
+    if (letters_of(entry.candidate.syllables) == typed ||
+        pinyin_->syllabifier().matches_without_fuzzy(typed, entry.candidate.syllables)) {
+      continue;
+    }
     entry.comment = entry.candidate.syllables;
     std::replace(entry.comment.begin(), entry.comment.end(), ':', ' ');
     entry.candidate.comment = entry.comment;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <span>
 #include <string>
 #include <unordered_map>
 #include <utility>
@@ -24,10 +25,14 @@ constexpr size_t kMaxTextBytes = 255;
 // A front part of the input, by one of its readings.
 struct PartialBoundary {
   size_t consumed = 0;
-  std::string reading;  // "nihao"
-  std::vector<uint32_t> ids;
+  std::span<const uint32_t> ids;        // of the first syllables of the path
+  const SegmentedPath* path = nullptr;  // the best that has them
   int32_t max_kind = 0;
-  float path_score = 0;
+};
+
+struct PartialBoundaries {
+  std::vector<PartialBoundary> list;
+  std::vector<std::vector<uint32_t>> ids;  // of each path
 };
 
 // The words of one typed front part.
@@ -58,20 +63,32 @@ void merge_candidate_variants(TextSelectionAction* action, const TextSelectionAc
   }
 }
 
-bool better_boundary(const PartialBoundary& a, const PartialBoundary& b) {
-  return a.max_kind != b.max_kind ? a.max_kind < b.max_kind : a.path_score > b.path_score;
+// "nihao"
+std::string reading_of(const PartialBoundary& boundary) {
+  std::string reading;
+  for (size_t i = 0; i < boundary.ids.size(); ++i) reading += boundary.path->syllables[i];
+  return reading;
 }
 
-std::vector<PartialBoundary> collect_partial_boundaries(const Dict& dict, const std::string& input,
-                                                        const std::vector<SegmentedPath>& paths) {
+bool better_boundary(const PartialBoundary& a, const PartialBoundary& b) {
+  return a.max_kind != b.max_kind ? a.max_kind < b.max_kind : a.path->score > b.path->score;
+}
+
+// The paths must outlive the answer.
+PartialBoundaries collect_partial_boundaries(const Dict& dict, const std::string& input,
+                                             const std::vector<SegmentedPath>& paths) {
   const bool strict = reads_as_syllables(input, paths);
   const bool any_whole = std::any_of(paths.begin(), paths.end(), [&](const SegmentedPath& path) {
     return path_consumes_entire_input(input, path);
   });
-  std::vector<PartialBoundary> boundaries;
-  std::unordered_map<std::string, size_t> known;  // by all that tells one from another
+  PartialBoundaries boundaries;
+  std::vector<PartialBoundary>& list = boundaries.list;
+  // Paths share most of their fronts. Each sequence of syllables has a number, made of
+  // that of the sequence before its last one; each boundary one of these and a length.
+  std::unordered_map<uint64_t, uint32_t> sequences;
+  std::unordered_map<uint64_t, size_t> known;
+  const auto pair = [](size_t a, size_t b) { return uint64_t{a} << 32 | b; };
   size_t taken = 0;
-  std::vector<uint32_t> ids;
   for (const SegmentedPath& path : paths) {
     if (any_whole && !path_consumes_entire_input(input, path)) continue;
     // All of a path is a front part where the letters behind it spell nothing.
@@ -80,35 +97,33 @@ std::vector<PartialBoundary> collect_partial_boundaries(const Dict& dict, const 
     const PathMatchTier tier = classify_path(path);
     if (strict && tier != PathMatchTier::Exact && tier != PathMatchTier::Fuzzy) continue;
     if (!strict && taken++ == kMaxShortenedPaths) break;
-    ids.clear();
+    std::vector<uint32_t> ids;
+    ids.reserve(path.syllables.size());
     for (const std::string& syllable : path.syllables) ids.push_back(dict.syllable_to_id(syllable));
     if (std::find(ids.begin(), ids.end(), Dict::kUnknownSyllable) != ids.end()) continue;
+    boundaries.ids.push_back(std::move(ids));
 
-    PartialBoundary front;
-    front.path_score = path.score;
-    std::string identity;
+    PartialBoundary front{.path = &path};
+    size_t sequence = 0;
     for (size_t i = 0; i < most; ++i) {
       front.consumed += path.spans[i];
-      front.reading += path.syllables[i];
-      front.ids.push_back(ids[i]);
+      front.ids = std::span(boundaries.ids.back()).first(i + 1);
       front.max_kind = std::max<int32_t>(front.max_kind, path.kinds[i]);
-      identity += path.syllables[i] + ':';
-      const auto [place, added] =
-          known.try_emplace(identity + std::to_string(front.consumed), boundaries.size());
+      sequence =
+          sequences.try_emplace(pair(sequence, front.ids[i]), sequences.size() + 1).first->second;
+      const auto [place, added] = known.try_emplace(pair(sequence, front.consumed), list.size());
       if (added) {
-        boundaries.push_back(front);
-      } else if (better_boundary(front, boundaries[place->second])) {
-        boundaries[place->second] = front;
+        list.push_back(front);
+      } else if (better_boundary(front, list[place->second])) {
+        list[place->second] = front;
       }
     }
   }
-  std::sort(boundaries.begin(), boundaries.end(),
-            [](const PartialBoundary& a, const PartialBoundary& b) {
-              if (a.max_kind != b.max_kind || a.path_score != b.path_score) {
-                return better_boundary(a, b);
-              }
-              return a.consumed != b.consumed ? a.consumed > b.consumed : a.ids < b.ids;
-            });
+  std::sort(list.begin(), list.end(), [](const PartialBoundary& a, const PartialBoundary& b) {
+    if (a.max_kind != b.max_kind || a.path->score != b.path->score) return better_boundary(a, b);
+    if (a.consumed != b.consumed) return a.consumed > b.consumed;
+    return std::lexicographical_compare(a.ids.begin(), a.ids.end(), b.ids.begin(), b.ids.end());
+  });
   return boundaries;
 }
 
@@ -216,7 +231,7 @@ bool PartialSearch::find(const std::vector<PartialBoundary>& boundaries, int32_t
   std::vector<Candidate> words;
   for (const PartialBoundary& boundary : boundaries) {
     const std::string key =
-        shuangpin_ ? boundary.reading : without_separators(input_.substr(0, boundary.consumed));
+        shuangpin_ ? reading_of(boundary) : without_separators(input_.substr(0, boundary.consumed));
     auto group = std::find_if(found->groups.begin(), found->groups.end(), [&](const auto& known) {
       return known.consumed == boundary.consumed && known.key == key;
     });
@@ -323,8 +338,8 @@ void append_pinyin_partial_candidates(const Dict& dict, const SegmentResult& seg
   };
   if (segmented.timed_out) return finish_status();
 
-  std::vector<PartialBoundary> boundaries =
-      collect_partial_boundaries(dict, input, segmented.paths);
+  PartialBoundaries collected = collect_partial_boundaries(dict, input, segmented.paths);
+  std::vector<PartialBoundary>& boundaries = collected.list;
   std::vector<PartialBoundary> one_syllable;
   if (request.partial_extra) {
     const auto first = std::stable_partition(boundaries.begin(), boundaries.end(),

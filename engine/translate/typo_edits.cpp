@@ -107,6 +107,12 @@ struct Change {
   size_t first_touched() const { return kind == insert ? position - 1 : position; }
   size_t last_touched() const { return kind == swap ? position + 1 : first_touched(); }
 
+  // The letter that then stands there; 0 behind the last one.
+  char letter_after(const std::string& input) const {
+    if (kind == replace || kind == insert) return letter;
+    return position + 1 < input.size() ? input[position + 1] : '\0';
+  }
+
   // `text` may be a part of the input that starts at `start`.
   std::string apply(std::string text, size_t start = 0) const {
     const size_t at = position - start;
@@ -323,16 +329,16 @@ PinyinTranslator::Typos::Reading PinyinTranslator::Typos::read(const Change& cha
   const auto consider = [&best](int32_t syllables, size_t from, size_t to) {
     if (syllables < best.syllables) best = {syllables, from, to};
   };
+  const char letter = change.letter_after(input);
   for (const Start& from : starts_over(start)) {
     if (from.position == end) {
       consider(keys.front[end] + rest(end), end, end);
       break;
     }
+    if (letter == 0 || (from.next_letters >> (letter - 'a') & 1) == 0) continue;
     constexpr size_t kMostTyped = TypoSpellings::kWindow + 1;  // a removed letter is one more
     const std::string changed =
         change.apply(input.substr(from.position, kMostTyped), from.position);
-    const size_t kept = start - from.position;
-    if (kept == changed.size() || (from.next_letters >> (changed[kept] - 'a') & 1) == 0) continue;
     const TypoSpellings::Lengths& lengths = spellings.at(changed, 0);
     for_each_length(lengths.strict_ends, [&](size_t length) {
       const size_t to = from.position + length;
