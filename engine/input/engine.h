@@ -319,8 +319,8 @@ class Engine {
   std::vector<CandidateEntry> arrange_long_pinyin_pages(std::vector<CandidateEntry> pool,
                                                         const std::string& input, size_t caret,
                                                         const TranslationResult& first_page,
-                                                        int shown, PagingAdmission& admission,
-                                                        size_t* head_count) const;
+                                                        int shown,
+                                                        PagingAdmission& admission) const;
   void fill_short_long_pinyin_page(const CompositionState& state, const QueryDeadline& deadline,
                                    const std::unordered_set<std::string>& moved_back,
                                    TranslationResult& page);
@@ -382,8 +382,7 @@ class Engine {
   std::chrono::steady_clock::time_point context_stamp_{};
 
   const QueryBudget search_budget_;
-  uint32_t translations_ = 0;  // for the trace
-  uint32_t pool_builds_ = 0;
+  uint32_t pool_builds_ = 0;  // by this key, for the trace
 };
 
 }  // namespace mivora

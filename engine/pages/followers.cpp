@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <optional>
 #include <string>
 #include <unordered_set>
 #include <utility>
@@ -15,8 +14,7 @@ namespace mivora {
 
 std::vector<CandidateEntry> lay_out_followers(std::vector<CandidateEntry> entries,
                                               FollowerLayout& layout, const FollowerSource& source,
-                                              bool flush_all, std::vector<uint8_t>* flags,
-                                              size_t* head_count) {
+                                              bool flush_all, std::vector<uint8_t>* flags) {
   const int page_size = std::max(layout.page_size, 1);
   std::vector<std::pair<size_t, CandidateEntry>> followers;  // with the place of their word
   for (size_t i = 0; source && i < entries.size(); ++i) {
@@ -48,18 +46,15 @@ std::vector<CandidateEntry> lay_out_followers(std::vector<CandidateEntry> entrie
     }
   };
 
-  std::optional<size_t> new_head;
   for (size_t i = 0; i < entries.size(); ++i) {
     const uint8_t flag = flag_of(i);
     if (flag == 0 || layout.inherit_flag) flush(false);
-    if (head_count && *head_count == i) new_head = out.size();
     place(std::move(entries[i]), false, flag);
     for (; next != followers.end() && next->first == i; ++next) {
       layout.pending.push_back(std::move(next->second));
     }
   }
   flush(flush_all);
-  if (head_count) *head_count = new_head.value_or(out.size());
   if (flags) *flags = std::move(out_flags);
   return out;
 }
@@ -91,14 +86,12 @@ void Engine::lay_out_paging_followers(int shown, int page_size) {
   PagingState& state = context_.paging;
   const std::vector<CandidateEntry> published = context_.published_candidates(shown);
   size_t words = 0;
-  size_t head = 0;
   state.pool_aux.resize(state.pool.size());
   for (size_t i = 0; i < state.pool.size(); ++i) {
     if (is_follower(state.pool[i])) {
       state.seen_texts.erase(state.pool[i].candidate.text);
       continue;
     }
-    head += i < state.head_count;
     if (words != i) {
       state.pool[words] = std::move(state.pool[i]);
       state.pool_aux[words] = state.pool_aux[i];
@@ -122,10 +115,7 @@ void Engine::lay_out_paging_followers(int shown, int page_size) {
       std::move(waiting.begin(), waiting.end(), std::back_inserter(layout.pending));
     }
   }
-  const bool headed = state.key.later_segments;
-  state.pool = lay_out_followers(std::move(state.pool), layout, source, true, &state.pool_aux,
-                                 headed ? &head : nullptr);
-  if (headed) state.head_count = head;
+  state.pool = lay_out_followers(std::move(state.pool), layout, source, true, &state.pool_aux);
 }
 
 }  // namespace mivora

@@ -31,10 +31,9 @@ struct FollowerLayout {
 // waits for later entries; at the end `flush_all` places it anyway.
 //
 // `flags`, one for each entry, mark a group that waiting followers do not enter.
-// `head_count` goes on pointing at the same entry.
 std::vector<CandidateEntry> lay_out_followers(std::vector<CandidateEntry> entries,
                                               FollowerLayout& layout, const FollowerSource& source,
-                                              bool flush_all, std::vector<uint8_t>* flags = nullptr,
-                                              size_t* head_count = nullptr);
+                                              bool flush_all,
+                                              std::vector<uint8_t>* flags = nullptr);
 
 }  // namespace mivora

@@ -40,10 +40,8 @@ std::vector<CandidateEntry> letters() {
 
 TEST(FollowersTest, StandBehindTheirWordOnHalfAPage) {
   FollowerLayout layout{.page_size = 5};
-  size_t head = 2;  // "c"
-  EXPECT_THAT(texts(lay_out_followers(letters(), layout, followers, true, nullptr, &head)),
+  EXPECT_THAT(texts(lay_out_followers(letters(), layout, followers, true)),
               ElementsAre("a", "1", "2", "b", "c", "3", "4", "d", "e"));
-  EXPECT_EQ(head, 4u);
 }
 
 TEST(FollowersTest, WithoutRoomWaitOrComeLast) {

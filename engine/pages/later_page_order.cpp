@@ -7,14 +7,14 @@
 #include <utility>
 
 #include "engine/pages/page_entries.h"
-#include "engine/translate/page_cutting.h"  // covers_input
+#include "engine/translate/page_cutting.h"
+#include "engine/translate/page_grouping.h"
 
 namespace mivora {
 namespace {
 
 using pinyin_internal::covers_input;
-
-constexpr int kLeadingExtensions = 3;
+using pinyin_internal::kLeadingExtensions;
 
 bool from_pinyin(const CandidateEntry& entry) {
   return entry.candidate.source == CandidateSource::pinyin;

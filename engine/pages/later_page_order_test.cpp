@@ -88,12 +88,11 @@ class LongPinyinOrderTest : public testing::Test {
   }
 
   std::vector<std::string> arrange(std::vector<CandidateEntry> pool) {
-    return texts(arrange_later_pages(std::move(pool), in_, &head_));
+    return texts(arrange_later_pages(std::move(pool), in_));
   }
 
   LaterPagesInput in_;
   std::vector<CandidateEntry> first_page_ = {sentence("abc")};
-  size_t head_ = 0;
 };
 
 TEST_F(LongPinyinOrderTest, OffersFirstWordsAndFirstCharacters) {
@@ -103,7 +102,6 @@ TEST_F(LongPinyinOrderTest, OffersFirstWordsAndFirstCharacters) {
                entry("y", 3), entry("W2"), entry("W3"), entry("W4"), entry("abz", 7),
                entry("az", 6), entry("av", 6), entry("W1", 5)}),
       ElementsAre("abz", "ab", "☺", "az", "a", "y", "W1", "W2", "W3", "av", "W1", "x", "b", "W4"));
-  EXPECT_EQ(head_, 13u);
 }
 
 TEST_F(LongPinyinOrderTest, BeginsWithTheSentencesOwnFront) {
@@ -114,7 +112,6 @@ TEST_F(LongPinyinOrderTest, BeginsWithTheSentencesOwnFront) {
   first_page_.push_back(entry("rest"));
   EXPECT_THAT(arrange({entry("az", 6), entry("ab", 6), entry("a", 3), entry("abz", 7)}),
               ElementsAre("rest", "extra", "ab", "a", "az"));
-  EXPECT_EQ(head_, 5u);
 }
 
 }  // namespace

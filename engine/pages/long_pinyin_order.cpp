@@ -49,7 +49,7 @@ class LaterPages {
     }
   }
 
-  std::vector<CandidateEntry> arrange(std::vector<CandidateEntry> pool, size_t* head) {
+  std::vector<CandidateEntry> arrange(std::vector<CandidateEntry> pool) {
     add_first_page_rest(pool);
     const bool page_had_rest = rest_count_ > 0;
     split(std::move(pool));
@@ -74,10 +74,8 @@ class LaterPages {
     std::vector<CandidateEntry> late = add_leading_wholes();
     take(words_.size(), words_);
     take(chars_.size(), chars_);
-    size_t front = out_.size();
     take(late.size(), late);
-    insert_pinned(front);
-    if (head) *head = front;
+    insert_pinned();
     return std::move(out_);
   }
 
@@ -221,7 +219,7 @@ class LaterPages {
   }
 
   // Entries that are no words keep their place, followers the one behind their word.
-  void insert_pinned(size_t& head) {
+  void insert_pinned() {
     for (Pinned& pinned : pinned_) {
       size_t place = pinned.index - std::min(pinned.index, shown_.size());
       if (!pinned.lead.empty()) {
@@ -235,7 +233,6 @@ class LaterPages {
       }
       place = std::min(place, out_.size());
       out_.insert(out_.begin() + static_cast<ptrdiff_t>(place), std::move(pinned.entry));
-      if (place <= head) ++head;
     }
   }
 
@@ -254,8 +251,8 @@ class LaterPages {
 int later_pages_min_first_chars(int page_size) { return std::max((page_size - 1) / 2, 2); }
 
 std::vector<CandidateEntry> arrange_later_pages(std::vector<CandidateEntry> pool,
-                                                const LaterPagesInput& in, size_t* head) {
-  return LaterPages(in).arrange(std::move(pool), head);
+                                                const LaterPagesInput& in) {
+  return LaterPages(in).arrange(std::move(pool));
 }
 
 }  // namespace mivora

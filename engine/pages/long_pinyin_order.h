@@ -29,9 +29,9 @@ struct LaterPagesInput {
 // So many single characters stand on the page behind a sentence, when there are any.
 int later_pages_min_first_chars(int page_size);
 
-// The next page offers first words and first characters, some of both. `head` counts
-// the entries before the other answers to the whole input, which come last.
+// The next page offers first words and first characters, some of both. Other answers to
+// the whole input come last.
 std::vector<CandidateEntry> arrange_later_pages(std::vector<CandidateEntry> pool,
-                                                const LaterPagesInput& in, size_t* head = nullptr);
+                                                const LaterPagesInput& in);
 
 }  // namespace mivora

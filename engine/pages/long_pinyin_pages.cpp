@@ -18,12 +18,9 @@ namespace mivora {
 
 using pinyin_internal::covers_input;
 
-std::vector<CandidateEntry> Engine::arrange_long_pinyin_pages(std::vector<CandidateEntry> pool,
-                                                              const std::string& input,
-                                                              size_t caret,
-                                                              const TranslationResult& first_page,
-                                                              int shown, PagingAdmission& admission,
-                                                              size_t* head_count) const {
+std::vector<CandidateEntry> Engine::arrange_long_pinyin_pages(
+    std::vector<CandidateEntry> pool, const std::string& input, size_t caret,
+    const TranslationResult& first_page, int shown, PagingAdmission& admission) const {
   const size_t length = input.size();
   LaterPagesInput in;
   in.input_length = length;
@@ -47,16 +44,12 @@ std::vector<CandidateEntry> Engine::arrange_long_pinyin_pages(std::vector<Candid
   std::vector<CandidateEntry> behind =
       take_trailing_entries(pool, length, admission.extension_count(),
                             [&](const CandidateEntry& entry) { return admission.seen(entry); });
-  size_t head = 0;
-  std::vector<CandidateEntry> arranged = arrange_later_pages(std::move(pool), in, &head);
+  std::vector<CandidateEntry> arranged = arrange_later_pages(std::move(pool), in);
 
   std::vector<CandidateEntry> pages;
   pages.reserve(arranged.size() + behind.size());
-  size_t admitted_head = 0;
-  for (size_t i = 0; i < arranged.size(); ++i) {
-    if (!admission.admit(arranged[i])) continue;
-    admitted_head += i < head;
-    pages.push_back(std::move(arranged[i]));
+  for (CandidateEntry& entry : arranged) {
+    if (admission.admit(entry)) pages.push_back(std::move(entry));
   }
   for (const CandidateEntry& extra : first_page.later_entries) {
     if (covers_input(extra, length) && !is_extension_word(extra, length) && !is_rare_entry(extra) &&
@@ -76,7 +69,6 @@ std::vector<CandidateEntry> Engine::arrange_long_pinyin_pages(std::vector<Candid
   for (CandidateEntry& entry : behind) {
     if (admission.admit(entry)) pages.push_back(std::move(entry));
   }
-  if (head_count) *head_count = admitted_head;
   return pages;
 }
 
@@ -115,7 +107,7 @@ void Engine::fill_short_long_pinyin_page(const CompositionState& state,
   for (const CandidateEntry& entry : kept.entries) admission.see(entry);
   const auto kept_count = static_cast<int>(kept.entries.size());
   std::vector<CandidateEntry> arranged = arrange_long_pinyin_pages(
-      std::move(pool.entries), state.input, state.cursor, kept, kept_count, admission, nullptr);
+      std::move(pool.entries), state.input, state.cursor, kept, kept_count, admission);
   if (std::all_of(arranged.begin(), arranged.end(), [&](const CandidateEntry& entry) {
         return known.contains(paging_identity(entry));
       })) {

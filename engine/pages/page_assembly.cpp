@@ -130,7 +130,6 @@ TranslationResult Engine::translate_current_composition(const QueryDeadline& dea
 TranslationResult Engine::translate_composition(const CompositionState& state, int page, int offset,
                                                 const QueryDeadline& deadline, int pool_limit,
                                                 int pool_hint, bool partial_extra) {
-  ++translations_;
   if (!runtime_state_ || !translator_) return {.status = TranslationStatus::nothing};
   if (state.scheme == CompositionScheme::uv) return translate_uv_mode(state.input, page, offset);
   const MethodTraits& method = method_traits_for(state.scheme);

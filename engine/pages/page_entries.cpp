@@ -11,6 +11,7 @@ namespace mivora {
 
 using pinyin_internal::groupable_sentence;
 using pinyin_internal::in_extension_band;
+using pinyin_internal::kLeadingExtensions;
 
 bool same_selection_action(const SelectionAction& a, const SelectionAction& b) {
   if (a.index() != b.index()) return false;
@@ -43,7 +44,6 @@ bool is_rare_entry(const CandidateEntry& entry) {
 std::vector<CandidateEntry> take_trailing_entries(
     std::vector<CandidateEntry>& entries, size_t length, int kept,
     const std::function<bool(const CandidateEntry&)>& keep) {
-  constexpr int kLeadingExtensions = 3;
   std::vector<CandidateEntry> staying, taken, rare;
   staying.reserve(entries.size());
   for (CandidateEntry& entry : entries) {

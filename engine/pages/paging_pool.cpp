@@ -119,7 +119,7 @@ bool Engine::start_paging_pool(const QueryDeadline& deadline, int shown, int off
       std::clamp(context_.first_page_shown(shown), 0, static_cast<int>(first_page.entries.size()));
   if (state.key.later_segments) {
     state.pool = arrange_long_pinyin_pages(std::move(build->entries), input, state.caret,
-                                           first_page, first_shown, admission, &state.head_count);
+                                           first_page, first_shown, admission);
     state.pool_aux.assign(state.pool.size(), 0);
   } else {
     std::vector<CandidateEntry> extras = first_page.later_entries;

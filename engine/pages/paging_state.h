@@ -34,7 +34,6 @@ struct PagingState {
   int32_t start = 0;   // global index of the first entry of the pool
   std::vector<CandidateEntry> pool;
   std::vector<uint8_t> pool_aux;  // 1: fits the typed aux code
-  size_t head_count = 0;          // entries before the held-back whole-input ones
   bool exhausted = false;         // no larger build will add anything
   int32_t limit = 0;              // of the last build, in entries
   uint32_t extra = 0;

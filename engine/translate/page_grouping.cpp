@@ -17,7 +17,6 @@ namespace pinyin_internal {
 
 namespace {
 
-constexpr size_t kLeadingExtensions = 3;
 constexpr size_t kLeadingWholes = 10;
 constexpr int kLeadingReadings = 3;  // sentences of one reading that count as entries
 constexpr int32_t kRareWeight = 100;
@@ -52,7 +51,7 @@ void defer_extension_candidates(std::vector<Candidate>* candidates) {
   enum Group : uint8_t { kStaying, kExtension, kRare };
   std::vector<uint8_t> groups;
   groups.reserve(candidates->size());
-  size_t extensions = 0;
+  int extensions = 0;
   for (const Candidate& candidate : *candidates) {
     if (!candidate.pinned && in_extension_band(candidate)) {
       groups.push_back(++extensions > kLeadingExtensions ? kExtension : kStaying);
@@ -68,7 +67,7 @@ void group_parts_after_leading_wholes(size_t input_length, std::vector<Candidate
   std::vector<uint8_t> groups;
   groups.reserve(entries->size());
   size_t wholes = 0;
-  size_t extensions = 0;
+  int extensions = 0;
   for (const CandidateEntry& entry : *entries) {
     const Candidate& candidate = entry.candidate;
     const bool whole = covers_input(entry, input_length);

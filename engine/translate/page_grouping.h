@@ -10,6 +10,8 @@
 
 namespace mivora::pinyin_internal {
 
+constexpr int kLeadingExtensions = 3;  // words of another length that stay in front
+
 // The first three words of another length stay; later ones go behind everything
 // else, and rare characters behind those. What the user placed never moves.
 void defer_extension_candidates(std::vector<Candidate>* candidates);
