@@ -66,10 +66,10 @@ bool SharedResources::load(const std::string& pinyin_dictionary,
       load_punctuation_file(data_path("punctuation.json"));
   auto symbols = std::make_shared<SymbolTable>();
   if (!symbols->load(data_path("symbols.json"))) symbols.reset();
-  EnglishLearning::open_shared(user_data_path("learning_english.json"));
   auto runtime = EngineRuntimeState::create(*config, built.pinyin, built.wubi, built.full_pinyin,
                                             std::move(symbols), built.shuangpin);
   if (!runtime) return false;
+  EnglishLearning::open_shared(user_data_path("learning_english.json"));
 
   auto punctuation = custom_punctuation(base, *config);
   std::lock_guard lock(mutex_);
