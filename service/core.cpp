@@ -127,7 +127,7 @@ void Core::apply_settings(const std::shared_ptr<const mivora::Config>& config) {
     return;
   }
   const std::string json = runtime_json_of(*config);
-  if (voice_started_) voice_feature_->update_config(config);
+  if (voice_feature_) voice_feature_->update_config(config);
   const mivora::Config::AdvancedConfig& advanced = config->advanced;
   aux_code_service_.update_config(advanced.aux_code, advanced.aux_code_show,
                                   advanced.aux_code_scheme);
