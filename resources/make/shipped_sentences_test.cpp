@@ -62,6 +62,12 @@ TEST_F(ShippedSentences, ComeOutFirstInShuangpin) {
   EXPECT_EQ(texts("womfmktmqubwjkkdh", true)[0], "我们明天去北京开会");
 }
 
+TEST_F(ShippedSentences, StayWholeWhileTheLastSyllableIsBegun) {
+  EXPECT_EQ(texts("womenmingtianqubeij")[0], "我们明天去北京");
+  EXPECT_EQ(texts("meiguanxibuyongdanx")[0], "没关系不用担心");
+  EXPECT_EQ(texts("qingwenchezh")[0], "请问车站");
+}
+
 TEST_F(ShippedSentences, SurviveASlipOfTheFinger) {
   EXPECT_THAT(texts("jintiantianqihenhoa"), testing::Contains("今天天气很好"));
   EXPECT_EQ(texts("womenmingtianqubeijingkaihuu")[0], "我们明天去北京开会");

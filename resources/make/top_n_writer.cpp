@@ -6,6 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "engine/dict/reading.h"
 #include "engine/dict/word_keys.h"
 #include "platform/files.h"
 #include "platform/little_endian.h"
@@ -56,6 +57,16 @@ void keep_best(const mivora::CandidateStoreView& store, std::vector<Posting>* po
   *postings = std::move(best);
 }
 
+// The keys while the last syllable is begun: "guangz" and "guangzh" for 广州. By these
+// a sentence stays whole from one syllable to the next.
+std::vector<std::string> unfinished_keys(const mivora::SpokenWord& word) {
+  const std::string& last = word.syllables.back();
+  const std::string before = word.letters.substr(0, word.letters.size() - last.size());
+  std::vector<std::string> keys{before + last[0]};
+  if (last.size() > 2 && last[1] == 'h') keys.push_back(before + last.substr(0, 2));
+  return keys;
+}
+
 void add_word(const mivora::CandidateStoreView& store, uint32_t entry,
               const mivora::KeyScorer& scorer, Keys* keys) {
   const mivora::SpokenWord word =
@@ -66,11 +77,18 @@ void add_word(const mivora::CandidateStoreView& store, uint32_t entry,
       return key != word.letters && key.size() != word.syllables.size();
     });
   }
-  for (std::string& prefix : mivora::key_prefixes(word, typed, kLongestPrefix)) {
-    if (std::find(typed.begin(), typed.end(), prefix) == typed.end()) {
-      typed.push_back(std::move(prefix));
+  const auto add = [&typed](std::vector<std::string> keys) {
+    for (std::string& key : keys) {
+      if (std::find(typed.begin(), typed.end(), key) == typed.end()) {
+        typed.push_back(std::move(key));
+      }
     }
+  };
+  if (word.weight >= kRareWeight && word.syllables.size() > 1 &&
+      !mivora::has_letter_unit(store.reading(entry))) {
+    add(unfinished_keys(word));
   }
+  add(mivora::key_prefixes(word, typed, kLongestPrefix));
   for (const std::string& letters : typed) {
     Key& key = (*keys)[letters];
     int32_t score = 0;
