@@ -40,35 +40,43 @@ struct Running {
   std::shared_ptr<KVBSession> session;
 };
 
-// The same keys go to the session manager itself and through a KVBSession in turn.
+// The same keys go to the session manager itself and through a KVBSession. Whoever
+// comes second finds the words in the caches, so they take turns at that.
 void key_through_the_bridge(benchmark::State& state) {
   const Running engine;
   const auto direct = engine.open_field();
   if (!direct) return state.SkipWithError("the service does not start");
   mivora::SessionManager& sessions = engine.service->coreForTesting()->sessions();
-  std::vector<double> without;
-  std::vector<double> with;
+  const auto time_direct = [&](uint32_t key) {
+    const Clock::time_point start = Clock::now();
+    benchmark::DoNotOptimize(
+        sessions.process_key(direct->sessionID(), {key, 0, false}, 9, {}, true, true));
+    return microseconds_since(start);
+  };
+  const auto time_bridge = [&](uint32_t key) {
+    const Clock::time_point start = Clock::now();
+    benchmark::DoNotOptimize(
+        engine.session->processKeyCode(key, 0, false, true, 9, true, {}, true));
+    return microseconds_since(start);
+  };
+  std::vector<double> added[2];  // by who came first
   for (auto _ : state) {
-    for (const char c : kTyped) {
-      const auto key = static_cast<uint32_t>(c);
-      Clock::time_point start = Clock::now();
-      benchmark::DoNotOptimize(
-          sessions.process_key(direct->sessionID(), {key, 0, false}, 9, {}, true, true));
-      without.push_back(microseconds_since(start));
-      start = Clock::now();
-      benchmark::DoNotOptimize(
-          engine.session->processKeyCode(key, 0, false, true, 9, true, {}, true));
-      with.push_back(microseconds_since(start));
+    for (const bool bridge_first : {false, true}) {
+      for (const char c : kTyped) {
+        const auto key = static_cast<uint32_t>(c);
+        const double bridge = bridge_first ? time_bridge(key) : 0;
+        const double without = time_direct(key);
+        added[bridge_first].push_back((bridge_first ? bridge : time_bridge(key)) - without);
+      }
+      direct->clearComposition();
+      engine.session->clearComposition();
     }
-    direct->clearComposition();
-    engine.session->clearComposition();
   }
   const auto median = [](std::vector<double>& times) {
     std::nth_element(times.begin(), times.begin() + times.size() / 2, times.end());
     return times[times.size() / 2];
   };
-  state.counters["key_us"] = median(with);
-  state.counters["added_us"] = median(with) - median(without);
+  state.counters["added_us"] = (median(added[0]) + median(added[1])) / 2;
 }
 
 void idle_sessions(benchmark::State& state) {
