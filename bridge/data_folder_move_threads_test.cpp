@@ -94,15 +94,16 @@ class DataFolderMove : public BridgeTest {
 
 TEST_F(DataFolderMove, TakesTheWordsAlong) {
   learn_a_word();
-  const auto before = session();
+  auto before = session();
   EXPECT_EQ(data_path(), default_);
   const datamove::Status moved = move_to(home_ / "disk");
   EXPECT_EQ(moved.state, "done") << moved.error;
   EXPECT_EQ(moved.left, 0u);
   EXPECT_GT(moved.copied_bytes, 0u);
   EXPECT_EQ(data_path(), home_ / "disk/KolvaTest/");
-  EXPECT_FALSE(fs::exists(default_));
   EXPECT_TRUE(before->isEnded());
+  before.reset();  // and with it the old engine, which must not write any more
+  EXPECT_FALSE(fs::exists(default_));
   EXPECT_TRUE(knows_the_word());
 
   // The next start finds it, and the way back forgets the place.
