@@ -160,8 +160,9 @@ TEST_F(PageTranslation, KeepsTheSentenceWhileTheNextSyllableIsBegun) {
 
 // Nobody loses letters that spell nothing, as those of an English word.
 TEST_F(PageTranslation, LeavesLettersThatSpellNothingForLater) {
-  open({{"wo:de", "我的", 5000}, {"wo", "我", 5000}});
-  for (const std::string input : {"wodev", "wodevideo"}) {
+  open({{"wo:de", "我的", 5000}, {"wo", "我", 5000}, {"gou", "狗", 5000}},
+       with_initials_of({"gou"}));
+  for (const std::string input : {"wodev", "wodevideo", "wodegithub"}) {
     TranslationRequest mixed = request(input);
     mixed.partial = true;
     const TranslationResult found = translator_.translate(mixed);

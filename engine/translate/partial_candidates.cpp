@@ -74,6 +74,15 @@ bool better_boundary(const PartialBoundary& a, const PartialBoundary& b) {
   return a.max_kind != b.max_kind ? a.max_kind < b.max_kind : a.path->score > b.path->score;
 }
 
+// Of a path that stops where the letters spell nothing. An initial behind whole
+// syllables belongs to these letters: "wode" and "github", not "wodeg" and "ithub".
+size_t readable_syllables(const SegmentedPath& path) {
+  const size_t count = path.syllables.size();
+  const bool ends_in_initial = count > 1 && path.kinds[count - 1] == kPartialSpelling &&
+                               path.kinds[count - 2] != kPartialSpelling;
+  return count - (ends_in_initial ? 1 : 0);
+}
+
 // The paths must outlive the answer.
 PartialBoundaries collect_partial_boundaries(const Dict& dict, const std::string& input,
                                              const std::vector<SegmentedPath>& paths) {
@@ -91,8 +100,7 @@ PartialBoundaries collect_partial_boundaries(const Dict& dict, const std::string
   size_t taken = 0;
   for (const SegmentedPath& path : paths) {
     if (any_whole && !path_consumes_entire_input(input, path)) continue;
-    // All of a path is a front part where the letters behind it spell nothing.
-    const size_t most = path.syllables.size() - (any_whole ? 1 : 0);
+    const size_t most = any_whole ? path.syllables.size() - 1 : readable_syllables(path);
     if (most == 0) continue;
     const PathMatchTier tier = classify_path(path);
     if (strict && tier != PathMatchTier::Exact && tier != PathMatchTier::Fuzzy) continue;
