@@ -151,6 +151,7 @@ void Engine::add_first_page_extras(PageAssembly& work) {
   } else {
     place_on_page(std::move(requests), work);
   }
+  keep_followers_with_their_word(page.entries, word.entry.candidate.text);
   if (page.highlight < 0 && !page.entries.empty()) page.highlight = 0;
 }
 

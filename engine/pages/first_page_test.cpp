@@ -78,7 +78,7 @@ TEST_F(FirstPage, PutsEmojiBehindTheirWords) {
   auto symbols = std::make_shared<SymbolTable>();
   ASSERT_TRUE(symbols->parse(R"({"version": 1,
     "categories": [{"code": "jt", "name": "箭头", "candidates": ["→"]}],
-    "emoji_words": {"你好": ["👋", "🙂", "🤝"], "好": ["👍", "👋"]}})"));
+    "emoji_words": {"你好": ["👋", "🙂", "🤝"], "好": ["👍", "👋"], "饭": ["🍚"]}})"));
   symbols_ = symbols;
   config_.page_size = 5;
   use_settings();
@@ -87,6 +87,7 @@ TEST_F(FirstPage, PutsEmojiBehindTheirWords) {
   EXPECT_THAT(std::vector(shown.begin(), shown.begin() + 3), ElementsAre("你好", "👋", "🙂"));
   EXPECT_THAT(shown, Not(Contains("🤝")));
   EXPECT_EQ(chosen(1), "👋");
+  EXPECT_THAT(offered("fan"), ElementsAre("饭", "🍚", "fan"));
 
   config_.emoji_candidates = false;
   use_settings();
