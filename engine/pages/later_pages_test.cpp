@@ -10,7 +10,6 @@ namespace mivora {
 namespace {
 
 using testing::ElementsAre;
-using testing::IsEmpty;
 using testing::UnorderedElementsAreArray;
 
 class LaterPagesTest : public EngineTest {
@@ -83,7 +82,20 @@ TEST_F(LaterPagesTest, ComeFromOnePoolUntilTheInputChanges) {
   EXPECT_GT(pool_built(), 0u);
 }
 
-// Behind a sentence come its words and characters, each with its emoji.
+TEST_F(LaterPagesTest, ShowTheEmojiThatFoundNoRoomBefore) {
+  start({{"一", "yi", 90}, {"二", "yi", 80}, {"三", "yi", 70}, {"四", "yi", 60}, {"五", "yi", 50}});
+  auto symbols = std::make_shared<SymbolTable>();
+  ASSERT_TRUE(symbols->parse(R"({"version": 1,
+    "categories": [{"code": "jt", "name": "箭头", "candidates": ["→"]}],
+    "emoji_words": {"一": ["🥇", "☝️", "🕐"], "四": ["🍀", "🥇"]}})"));
+  symbols_ = symbols;
+  config_.page_size = 4;
+  ASSERT_TRUE(engine_.apply_runtime_state(state()));
+  type("yi");
+  EXPECT_THAT(all_pages(), ElementsAre("一", "🥇", "☝️", "二", "🕐", "三", "四", "🍀", "五"));
+}
+
+// Behind a sentence come its words and characters.
 TEST_F(LaterPagesTest, OfferThePartsOfASentence) {
   config_.page_size = 5;
   start({{"我", "wo", 900'000},
