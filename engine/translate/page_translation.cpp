@@ -67,7 +67,8 @@ CandidatePage PinyinTranslator::translate_page(const std::string& input, int32_t
   result.page = page;
   result.page_size = page_size;
   if (dict_ == nullptr || !dict_->is_open() || input.empty()) return result;
-  result.offset = offset < 0 ? page * page_size : offset;
+  const int32_t first = offset < 0 ? page * page_size : offset;
+  result.offset = first;
 
   QueryScratch own_scratch;
   PageQuery query{
@@ -81,8 +82,8 @@ CandidatePage PinyinTranslator::translate_page(const std::string& input, int32_t
       .options = options,
       .shuangpin = pinyin_scheme() == PinyinSchemeKind::shuangpin,
       .page_size = page_size,
-      .offset = result.offset,
-      .needed = result.offset + page_size + 1,
+      .offset = first,
+      .needed = first + page_size + 1,
       .aux_active = options.aux_constraint != nullptr && options.aux_constraint->active &&
                     options.aux_constraint->table != nullptr,
       .spans_given = !span_ends_of(input).empty(),
