@@ -102,6 +102,40 @@ TEST_F(KVBServiceTest, ModesAreSharedAndKept) {
   EXPECT_FALSE(session()->status().imeStatus.chineseMode);
 }
 
+TEST_F(KVBServiceTest, SwitchesModesAndNamesThem) {
+  std::ofstream(user_ / "default.json") << R"({"ui": {"language": "en-US"}})";
+  start();
+  const auto session = this->session();
+  EXPECT_FALSE(session->toggleChinese().imeStatus.chineseMode);
+  EXPECT_TRUE(session->toggleChinese().imeStatus.chineseMode);
+  EXPECT_TRUE(session->toggleFullShape().imeStatus.fullShape);
+  EXPECT_FALSE(session->togglePunctuation().imeStatus.chinesePunct);
+  EXPECT_FALSE(session->setEnglishWords(false).imeStatus.englishWords);
+  EXPECT_EQ(session->switchInputMode(1).imeStatus.inputMode, 1);
+  EXPECT_EQ(session->switchInputMode(7).imeStatus.inputMode, 0);
+  EXPECT_EQ(session->setPinyinStyle(2).imeStatus.pinyinStyle, 2);
+  const KVBImeStatus status = session->syncCapsLock(true).imeStatus;
+  EXPECT_EQ(service_->summaryForStatus(status),
+            "Caps Lock · Shuangpin (Xiaohe) · Full width · English punctuation");
+  EXPECT_EQ(service_->menuItemsForStatus(status, false).size(), 11u);
+}
+
+TEST_F(KVBServiceTest, ChoosesFromTheGrid) {
+  std::ofstream(user_ / "default.json") << R"({"style": {"layout": "horizontal"}})";
+  start();
+  const auto session = this->session();
+  type(*session, "shi");
+  const KVBKeyResult opened = session->expandedPanelAction(1, true, 5, true);
+  ASSERT_TRUE(opened.expandedPanel && opened.expandedPanel->open);
+  const KVBExpandedPanel& panel = *opened.expandedPanel;
+  ASSERT_FALSE(panel.cells.empty());
+  const auto last = static_cast<int32_t>(panel.cells.size()) - 1;
+  const KVBKeyResult chosen =
+      session->selectGlobalCandidateAtIndex(panel.firstIndex + last, opened.candidateRevision);
+  EXPECT_EQ(chosen.commitText, panel.cells[last].candidate.text);
+  EXPECT_FALSE(chosen.composing);
+}
+
 TEST_F(KVBServiceTest, CapsLockGoesToNobodyElse) {
   start();
   const auto session = this->session();
