@@ -227,6 +227,24 @@ TEST_F(EngineKeys, ReadsTheTypedKeysAnewInAnotherStyle) {
   EXPECT_FALSE(composition().is_composing());
 }
 
+TEST_F(EngineKeys, UAndVTakeShiftWhereTheyAreCodes) {
+  for (const char letter : {'u', 'v'}) {
+    type(std::string(1, letter));
+    EXPECT_EQ(composition().scheme, CompositionScheme::uv) << letter;
+    engine_.clear();
+  }
+  engine_.rebuild_pipeline(InputMode::wubi, false);
+  for (const char letter : {'u', 'v'}) {
+    type(std::string(1, letter));
+    EXPECT_EQ(composition().scheme, CompositionScheme::wubi) << letter;
+    engine_.clear();
+    press(static_cast<uint32_t>(letter - 'a' + 'A'), kShiftModifier);
+    EXPECT_EQ(composition().scheme, CompositionScheme::uv) << letter;
+    EXPECT_EQ(composition().input, std::string(1, letter));
+    engine_.clear();
+  }
+}
+
 TEST_F(EngineKeys, KeepsTheCompositionThroughNewSettings) {
   config_.page_size = 2;
   ASSERT_TRUE(engine_.apply_runtime_state(state(), true));
@@ -234,7 +252,8 @@ TEST_F(EngineKeys, KeepsTheCompositionThroughNewSettings) {
   press(kVkPageDown);
   press(kVkDown);
   const std::vector<std::string> shown = candidates();
-  config_.fuzzy_presets.clear();
+  pinyin_ = std::make_shared<Dict>(UserDictKind::pinyin);  // nothing reads the old one any more
+  ASSERT_TRUE(pinyin_->open_dict(folder_ / "p.dict.bin"));
   ASSERT_TRUE(engine_.apply_runtime_state(state(), true));
   EXPECT_EQ(composition().input, "nihao");
   EXPECT_EQ(candidates(), shown);
