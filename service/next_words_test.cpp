@@ -67,7 +67,9 @@ TEST_F(NextWordsServiceTest, OffersWordsAfterACommitAndTakesOne) {
   EXPECT_EQ(press(sessions, session, kVkRight).page.highlighted, 1);
   EXPECT_EQ(press(sessions, session, kVkSpace).commit_text, "中国");
   EXPECT_THAT(texts(offered(session)), ElementsAre("世界", "中国"));
-  EXPECT_THAT(asked, ElementsAre("zh:你好", "zh:你好中国"));
+  EXPECT_EQ(sessions.select_candidate(session, 0, 0, false).commit_text, "世界");
+  offered(session);
+  EXPECT_THAT(asked, ElementsAre("zh:你好", "zh:你好中国", "zh:你好中国世界"));
 
   shown = type(session, "n");  // typing on drops them
   EXPECT_FALSE(shown.predicting);

@@ -40,13 +40,13 @@ ProcessKeyResult SessionManager::select_candidate(uint32_t session, int32_t inde
   const LockedSession entry(lookup_session(session));
   if (!entry) return invalid_session_result();
   align_and_advance(*entry);
-  if (entry->candidate_revision != 0 && revision != entry->candidate_revision) {
-    return shown(*entry, ProcessResult::rejected, IPCStatus::stale_candidates);
-  }
   if (!global && !entry->composing() && index >= 0 &&
       static_cast<size_t>(index) < entry->next_words.size()) {
     return commit_next_word(session, *entry, static_cast<size_t>(index), false,
                             plain_output_options(*entry));
+  }
+  if (entry->candidate_revision != 0 && revision != entry->candidate_revision) {
+    return shown(*entry, ProcessResult::rejected, IPCStatus::stale_candidates);
   }
   Engine& engine = entry->engine;
   if (engine.context().translation.literal_page && !entry->can(kClientAuxSuffix)) {
