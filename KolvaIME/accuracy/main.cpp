@@ -21,6 +21,7 @@
 #include <utility>
 #include <vector>
 
+#include "KolvaIME/accuracy/sentences.h"
 #include "KolvaIME/adapter/key_map.h"
 #include "bridge/kvb_service.h"
 #include "bridge/kvb_session.h"
@@ -33,29 +34,13 @@
 namespace {
 
 namespace files = kolva::platform;
+using kolva::read_sentences;
+using kolva::Sentence;
 using kolva::platform::next_line;
 
 constexpr uint64_t kMaxFileBytes = 16 << 20;
 // More than any stretch between two marks has words.
 constexpr int kMaxSpaces = 64;
-
-struct Sentence {
-  std::string typed;
-  std::string text;
-  std::string answer;
-};
-
-bool read_sentences(const std::string& path, std::vector<Sentence>* out) {
-  std::string content;
-  if (!files::read_file(path, kMaxFileBytes, &content)) return false;
-  std::string_view rest = content;
-  for (std::string_view line; next_line(&rest, &line);) {
-    const size_t tab = line.find('\t');
-    if (tab == std::string_view::npos) return false;
-    out->push_back({std::string(line.substr(0, tab)), std::string(line.substr(tab + 1)), ""});
-  }
-  return !out->empty();
-}
 
 // A text field that keeps nothing but its text.
 class Typist {
