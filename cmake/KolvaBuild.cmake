@@ -42,6 +42,9 @@ endif()
 # The application folder. Path rules of the program count on this layout.
 set(KOLVA_CONTENTS "${CMAKE_BINARY_DIR}/KolvaIME.app/Contents")
 set(KOLVA_DATA "${KOLVA_CONTENTS}/Resources/data")
+# Tests find it from their build folder, in which they start.
+file(RELATIVE_PATH KOLVA_TEST_DATA "${CMAKE_BINARY_DIR}" "${KOLVA_DATA}")
+set(KOLVA_TEST_START "${CMAKE_SOURCE_DIR}/cmake/test_start.cpp")
 
 # kolva_library(name SOURCES folder... [EXCEPT folder...] LINKS target... [TEST_LINKS target...])
 #
@@ -80,18 +83,18 @@ function(kolva_library name)
   target_link_libraries(${name} ${scope} ${ARG_LINKS} Threads::Threads)
 
   if(tests)
-    add_executable(${name}_test ${tests})
+    add_executable(${name}_test ${tests} "${KOLVA_TEST_START}")
     target_link_libraries(${name}_test PRIVATE ${name} ${ARG_TEST_LINKS} GTest::gmock GTest::gtest_main)
     target_precompile_headers(${name}_test PRIVATE <gmock/gmock.h> <gtest/gtest.h>)
-    target_compile_definitions(${name}_test PRIVATE KOLVA_TEST_DATA="${KOLVA_DATA}")
+    target_compile_definitions(${name}_test PRIVATE KOLVA_TEST_DATA="${KOLVA_TEST_DATA}")
     add_test(NAME ${name} COMMAND ${name}_test)
     set_tests_properties(${name} PROPERTIES TIMEOUT 600)
   endif()
 
   if(benches AND KOLVA_BENCH)
-    add_executable(${name}_bench ${benches})
+    add_executable(${name}_bench ${benches} "${KOLVA_TEST_START}")
     target_link_libraries(${name}_bench PRIVATE ${name} ${ARG_TEST_LINKS} benchmark::benchmark_main)
-    target_compile_definitions(${name}_bench PRIVATE KOLVA_TEST_DATA="${KOLVA_DATA}")
+    target_compile_definitions(${name}_bench PRIVATE KOLVA_TEST_DATA="${KOLVA_TEST_DATA}")
     add_dependencies(benches ${name}_bench)
   endif()
 endfunction()

@@ -18,7 +18,7 @@ namespace {
 struct Service {
   Service() {
     StartParams params;
-    params.data_dir = KOLVA_TEST_DATA;
+    params.data_dir = std::filesystem::absolute(KOLVA_TEST_DATA);
     params.user_dir = user.path();
     core.start(params, nullptr);
     session = core.create_session(mivora::kClientCapabilityMask);

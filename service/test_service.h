@@ -26,7 +26,7 @@ inline void make_test_data(const std::string& folder) {
   namespace fs = std::filesystem;
   for (const char* name : {"default.json", "themes.json", "punctuation.json", "symbols.json",
                            "uv_chars.tsv", "schemes"}) {
-    fs::create_symlink(fs::path(KOLVA_TEST_DATA) / name, folder + name);
+    fs::create_symlink(fs::absolute(KOLVA_TEST_DATA) / name, folder + name);
   }
   std::vector<kolva::resources::DictWord> words = {
       {"你好", "ni:hao", 900},  {"你", "ni", 800},          {"好", "hao", 700},
