@@ -33,8 +33,8 @@ KeyOutput BridgeBackedSession::selectGlobalCandidate(int index, uint64_t revisio
 }
 
 KeyOutput BridgeBackedSession::expandedPanel(ExpandedPanelAction action,
-                                             bool candidateWindowVisible,
-                                             int visibleCandidateCount, bool expandSupported) {
+                                             bool candidateWindowVisible, int visibleCandidateCount,
+                                             bool expandSupported) {
   return keyOutput(raw_->expandedPanelAction(static_cast<uint32_t>(action), candidateWindowVisible,
                                              std::max(visibleCandidateCount, 0), expandSupported));
 }

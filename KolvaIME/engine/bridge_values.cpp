@@ -34,8 +34,7 @@ CandidatePage candidatePage(const kvb::KVBCandidatePage& page) {
                        .pageTotal = static_cast<int>(page.pageTotal),
                        .letterLabels = page.letterLabels};
   result.input.pageOffset = page.pageOffset;
-  result.input.extent = {page.extentKnownCount, extentState(page.extentState),
-                         page.extentComplete};
+  result.input.extent = {page.extentKnownCount, extentState(page.extentState), page.extentComplete};
   result.input.highlighted = page.highlighted;
   for (const auto& item : page.items) result.input.items.push_back(candidateItem(item));
   return result;

@@ -46,8 +46,9 @@ bool ServiceHost::start(const StartParameters& parameters) {
     noteFailure(error.message);
     Log::error("the engine did not start", error.message);
     if (onStartFailed) {
-      onStartFailed({startStep(static_cast<int>(error.step)).value_or(StartStep::other), error.errorNumber,
-                     error.paths, error.message, StartFailure::chinese(error.message)});
+      onStartFailed({startStep(static_cast<int>(error.step)).value_or(StartStep::other),
+                     error.errorNumber, error.paths, error.message,
+                     StartFailure::chinese(error.message)});
     }
     return false;
   }

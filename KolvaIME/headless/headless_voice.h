@@ -17,9 +17,9 @@ class HeadlessVoice {
   virtual ~HeadlessVoice() = default;
 
   virtual std::shared_ptr<kvb::KVBVoiceDevices> makeVoiceDevices() = 0;  // before the start
-  virtual void begin() = 0;                           // the engine runs
-  virtual bool perform(const std::string& step) = 0;  // false: it could not
-  virtual nlohmann::json results() = 0;               // an object, added to the case's report
+  virtual void begin() = 0;                                              // the engine runs
+  virtual bool perform(const std::string& step) = 0;                     // false: it could not
+  virtual nlohmann::json results() = 0;  // an object, added to the case's report
 };
 
 }  // namespace kolva
