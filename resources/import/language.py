@@ -12,6 +12,7 @@ _DISCOUNT = 0.5
 # Uses of a word before its own pairs weigh as much as the average of its class.
 _PRIOR = 200
 _NEVER = 1e-9
+LIVELY = ("talk", "tale", "phrase", "story", "essay")
 
 
 class Language:
@@ -106,7 +107,7 @@ class Language:
             total = sum(texts.KINDS[kind] * self._totals[kind] for kind in kinds)
             return (uses + 200_000 * known) / (total + 200_000)
 
-        return 0.4 * known + 0.4 * share(("talk", "story", "essay")) + 0.2 * share(("manual",))
+        return 0.4 * known + 0.4 * share(LIVELY) + 0.2 * share(("report", "manual"))
 
     @property
     def _totals(self):

@@ -22,10 +22,15 @@ SURVEY = 60_000_000  # words behind the counts of the sources
 # The survey counted a newspaper's words, where these stand mostly inside longer ones.
 PARTICLES = {"的": 2_200_000, "不": 500_000, "吗": 60_000, "吧": 60_000, "呢": 70_000, "啊": 60_000}
 
+# How these are read when they stand alone; inside words, mostly otherwise.
+ALONE = {"长": "chang", "弹": "tan", "调": "tiao", "嚼": "jiao", "削": "xiao", "似": "si", "咳": "ke"}
+
 LONGEST_RUN = 6  # characters
-LEAST_RUN = 300  # uses; rarer ones cost more room than they mend
+LEAST_RUN = 300  # uses, of a run that nobody has seen; rarer ones cost more room than they mend
+LEAST_SEEN = 5  # uses, of a run that stands in the texts
 # Runs weigh less than they are used: whoever types initials means a word.
 RUN_SHARE = 0.3
+FAR_AHEAD = 8  # 我是 is used that much more than 卧室
 
 
 class Words:
@@ -58,6 +63,8 @@ class Words:
         """The reading of a word, or of each character's most common one."""
         if len(text) > 1 and text in self.readings:
             return self.readings[text]
+        if text in ALONE:
+            return (ALONE[text],)
         return tuple(
             c.lower() if c.isascii() else max(self.characters[c], key=self.characters[c].get)
             for c in text
@@ -84,6 +91,12 @@ def supplement():
             yield text, tuple(reading.split(":")), int(weight)
 
 
+def overrated():
+    """Words that weigh a fifth of what the sources say."""
+    lines = (WORDS / "rare.txt").read_text(encoding="utf-8").splitlines()
+    return {word for line in lines if not line.startswith("#") for word in line.split()}
+
+
 def is_known_word(text, words):
     """Counts of 3 and less are names and junk, unless the web or two common words say more."""
     return words.counts[text] > 3 or text in words.on_web or any(
@@ -96,7 +109,7 @@ def word_weights(words, model):
     """{(text, reading): weight} of the words and characters themselves."""
     weights = {}
     for text, reading in words.readings.items():
-        if len(text) > 1 and is_known_word(text, words):
+        if len(text) > 1 and (model.words[text] >= 1 or is_known_word(text, words)):
             weights[text, reading] = model.shares.get(text, 0) * USES
     for character, shares in words.characters.items():
         for syllable, share in shares.items():
@@ -104,30 +117,31 @@ def word_weights(words, model):
     return weights
 
 
-def runs(words, model):
-    """{(text, reading): weight} of common runs of words."""
+def runs(words, model, weights):
+    """{(text, reading): weight} of common runs of words, but for those in `weights`."""
     found = {}
+    known = {text for text, _ in weights}
 
-    def add(weight, *parts):
+    def add(weight, least, *parts):
         text = "".join(parts)
-        if weight * USES >= LEAST_RUN and len(text) <= LONGEST_RUN and text not in words.readings:
+        if weight * USES >= least and len(text) <= LONGEST_RUN and text not in known:
             reading = sum((words.spell(part) for part in parts), ())
             found[text, reading] = max(found.get((text, reading), 0), weight * USES)
 
     for pair, count in model.pairs.items():
         if count >= 1.9:
-            add(model.pair(*pair), *pair)
+            add(model.pair(*pair), LEAST_SEEN, *pair)
     for triple, count in model.triples.items():
         if count >= 2.9:
-            add(model.triple(*triple), *triple)
+            add(model.triple(*triple), LEAST_SEEN, *triple)
 
     # No text of ours is large enough to hold every common pair.
     common = sorted(model.shares, key=lambda word: (-model.shares[word], word))[:5000]
     for joint in model.function_words():
         for word in common:
             if len(joint + word) < LONGEST_RUN:
-                add(model.pair(joint, word), joint, word)
-                add(model.pair(word, joint), word, joint)
+                add(model.pair(joint, word), LEAST_RUN, joint, word)
+                add(model.pair(word, joint), LEAST_RUN, word, joint)
     return found
 
 
@@ -162,9 +176,17 @@ def rivals(words, model, weights):
     return found
 
 
+def he_comes_first(found):
+    """他, 她 and 它 sound the same, and only the first is a good guess."""
+    for (text, reading), weight in list(found.items()):
+        he = text.replace("她", "他").replace("它", "他")
+        if he != text:
+            found[he, reading] = max(found.get((he, reading), 0), 1.05 * weight + 1)
+
+
 def language_model(words):
     model = language.Language(words.shares(), words.classes, frozenset(words.characters))
-    corrections = {}
+    corrections = {word: model.shares[word] / 5 for word in overrated() if word in model.shares}
     for text, reading, weight in supplement():
         words.readings.setdefault(text, reading)
         words.counts[text] = max(words.counts.get(text, 0), 1000)
@@ -199,13 +221,14 @@ def main():
     for (_, reading), weight in weights.items():
         heaviest[reading] = max(heaviest.get(reading, 0), weight)
     found = {}
-    for (text, reading), weight in (runs(words, model) | rivals(words, model, weights)).items():
+    for (text, reading), weight in (runs(words, model, weights) | rivals(words, model, weights)).items():
         word = heaviest.get(reading, 0)
-        if word >= 8000:
+        if 8000 <= word and weight < FAR_AHEAD * word:
             # A real word in use stays ahead of a run that sounds the same.
             found[text, reading] = min(weight, 0.9 * word)
         else:
             found[text, reading] = weight if word else weight * RUN_SHARE
+    he_comes_first(found)
     write("runs.tsv", found)
 
 

@@ -12,11 +12,27 @@ import re
 
 import packages
 
-# Lines of everyday talk. In a line of groups, {我 你}{去 来}, each word goes with each.
-EVERYDAY = pathlib.Path(__file__).parent.parent / "words" / "everyday.txt"
+# Our own texts, for what free texts lack. In a line of groups, {我 你}{去 来}, each word
+# goes with each.
+OWN = {
+    "everyday.txt": "talk",
+    "stories.txt": "tale",
+    "work.txt": "report",
+    "neighbours.txt": "phrase",
+}
+WORDS = pathlib.Path(__file__).parent.parent / "words"
 
-# How much one use counts. Our own lines (talk, and patterns of groups) stand for the talk that free texts lack.
-KINDS = {"talk": 15, "pattern": 2, "story": 1, "essay": 0.5, "manual": 0.4}
+# How much one use counts.
+KINDS = {
+    "talk": 15,
+    "tale": 10,
+    "report": 8,
+    "phrase": 5,
+    "pattern": 2,
+    "story": 1,
+    "essay": 0.5,
+    "manual": 0.4,
+}
 
 STORIES = {"cataclysm-dda-data": "0.F-3-9", "wesnoth-1.16-data": "1:1.16.9-1"}
 MESSAGES = {
@@ -80,12 +96,13 @@ def _fortunes():
 
 
 def _texts():
-    for line in EVERYDAY.read_text(encoding="utf-8").splitlines():
-        groups = re.findall(r"{(.*?)}", line)
-        for parts in itertools.product(*(group.split() for group in groups)) if groups else ():
-            yield "pattern", "".join(parts)
-        if not groups:
-            yield "talk", line
+    for name, kind in OWN.items():
+        for line in (WORDS / name).read_text(encoding="utf-8").splitlines():
+            groups = re.findall(r"{(.*?)}", line)
+            for parts in itertools.product(*(group.split() for group in groups)) if groups else ():
+                yield "pattern", "".join(parts)
+            if not groups:
+                yield kind, line
     for name, version in STORIES.items():
         for text in _messages(name, version):
             yield "story", text

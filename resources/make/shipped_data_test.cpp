@@ -26,9 +26,11 @@ TEST(ShippedData, EverydayWordsComeFirst) {
   EXPECT_TRUE(dict.short_codes().loaded());
   EXPECT_GE(dict.candidate_store().entry_count, 250'000u);
   const std::pair<const char*, const char*> cases[] = {
-      {"ni:hao", "你好"},   {"zhong:guo", "中国"}, {"shi:jie", "世界"},  {"xie:xie", "谢谢"},
-      {"jin:tian", "今天"}, {"wo:men", "我们"},    {"shen:me", "什么"},  {"peng:you", "朋友"},
-      {"dian:nao", "电脑"}, {"shou:ji", "手机"},   {"gong:zuo", "工作"}, {"xi:huan", "喜欢"},
+      {"ni:hao", "你好"},        {"zhong:guo", "中国"},      {"shi:jie", "世界"},
+      {"xie:xie", "谢谢"},       {"jin:tian", "今天"},       {"wo:men", "我们"},
+      {"shen:me", "什么"},       {"peng:you", "朋友"},       {"dian:nao", "电脑"},
+      {"shou:ji", "手机"},       {"gong:zuo", "工作"},       {"xi:huan", "喜欢"},
+      {"dan:yuan:ge", "单元格"}, {"shui:bu:zhao", "睡不着"}, {"zuo:fei:ji", "坐飞机"},
   };
   for (const auto& [reading, text] : cases) {
     EXPECT_THAT(first_words(dict, reading, 1), testing::ElementsAre(text)) << reading;
