@@ -7,6 +7,7 @@
 #include <fstream>
 #include <nlohmann/json.hpp>
 #include <stdexcept>
+#include <thread>
 
 #include "bridge/test_bridge.h"
 #include "service/datamove/data_folder.h"
@@ -219,12 +220,17 @@ TEST_F(DataFolderMove, CopiesNothingWhileTheOldEngineMayStillWrite) {
 TEST_F(DataFolderMove, StopsWithTheService) {
   learn_a_word();
   std::atomic<bool> copying{false};
-  set_hooks(
-      {.step = [&](const char* step) { copying = copying || step == std::string("copy_file"); }});
+  std::atomic<bool> stopping{false};
+  set_hooks({.step = [&](const char* step) {
+    if (step != std::string("copy_file")) return;
+    copying = true;
+    while (!stopping) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }});
   fs::create_directories(home_ / "disk");
   request({{"operation", "move"}, {"target", home_ / "disk"}, {"mode", "copy"}});
   EXPECT_EQ(request({{"operation", "check"}, {"default", true}})["error"], "busy");
   main_queue().run_until([&] { return copying.load(); }, 30s);
+  stopping = true;
   service_->stop();
   EXPECT_EQ(datamove::status().state, "failed");
   EXPECT_EQ(datamove::status().error, "stopped");
