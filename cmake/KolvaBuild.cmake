@@ -45,6 +45,7 @@ set(KOLVA_DATA "${KOLVA_CONTENTS}/Resources/data")
 # Tests find it from their build folder, in which they start.
 file(RELATIVE_PATH KOLVA_TEST_DATA "${CMAKE_BINARY_DIR}" "${KOLVA_DATA}")
 set(KOLVA_TEST_START "${CMAKE_SOURCE_DIR}/cmake/test_start.cpp")
+set_source_files_properties("${KOLVA_TEST_START}" PROPERTIES SKIP_PRECOMPILE_HEADERS ON)
 
 # kolva_library(name SOURCES folder... [EXCEPT folder...] LINKS target... [TEST_LINKS target...])
 #
