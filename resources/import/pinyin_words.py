@@ -13,6 +13,7 @@ import re
 import characters
 import language
 import packages
+import symbols
 import web_words
 
 WORDS = pathlib.Path(__file__).parent.parent / "words"
@@ -108,8 +109,11 @@ def is_known_word(text, words):
 def word_weights(words, model):
     """{(text, reading): weight} of the words and characters themselves."""
     weights = {}
+    pictured = symbols.emoji_names()
     for text, reading in words.readings.items():
-        if len(text) > 1 and (model.words[text] >= 1 or is_known_word(text, words)):
+        if len(text) > 1 and (
+            model.words[text] >= 1 or text in pictured or is_known_word(text, words)
+        ):
             weights[text, reading] = model.shares.get(text, 0) * USES
     for character, shares in words.characters.items():
         for syllable, share in shares.items():

@@ -38,8 +38,8 @@ def emoji():
     return found
 
 
-def emoji_words():
-    words = {line.split("\t")[0] for line in (RESOURCES / "words/pinyin.tsv").open(encoding="utf-8")}
+def emoji_names():
+    """{name: [emoji, ...]}"""
     shown = emoji()
     path = packages.npm("cldr-annotations-full", "48.2.0") / "annotations/zh/annotations.json"
     annotations = json.loads(path.read_text(encoding="utf-8"))["annotations"]["annotations"]
@@ -48,10 +48,15 @@ def emoji_words():
         symbol = symbol.replace("\ufe0f", "")
         (name,) = names["tts"]
         # Single characters are too frequent to carry an emoji each time.
-        if symbol in shown and name in words and len(name) > 1:
+        if symbol in shown and len(name) > 1:
             result.setdefault(name, []).append(shown[symbol])
+    return result
 
-    known = set(shown.values())
+
+def emoji_words():
+    words = {line.split("\t")[0] for line in (RESOURCES / "words/pinyin.tsv").open(encoding="utf-8")}
+    result = {name: found for name, found in emoji_names().items() if name in words}
+    known = set(emoji().values())
     for line in lines("emoji.txt"):
         word, *own = line.split()
         if unknown := set(own) - known:
