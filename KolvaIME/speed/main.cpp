@@ -79,6 +79,7 @@ class Typist {
       tell(++count, milliseconds_since(start));
     }
     while (player_.adapter().isComposing()) player_.play(*parseScript(" "));
+    platform::main_queue().drain();  // as the desktop's event loop would
   }
 
  private:
