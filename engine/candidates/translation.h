@@ -3,6 +3,7 @@
 // What the engine asks a translator, and the page it gets back.
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -16,6 +17,7 @@ namespace mivora {
 struct QueryTrace;
 struct QueryScratch;
 class SpanScorer;
+struct WordTail;
 
 enum class TranslationStatus : int32_t {
   complete = 0,
@@ -39,6 +41,7 @@ struct TranslationResult {
   bool plugin_applied = false;
   bool letters_choose = false;  // letter keys choose candidates instead of being typed
   std::vector<SlotRequest> slot_requests;
+  std::shared_ptr<WordTail> tail;  // more words of a pool, among its last entries
 
   CandidatePage candidate_page() const;
 };
@@ -61,6 +64,7 @@ struct TranslationRequest {
   bool partial_extra = false;
   int32_t pool_whole_cap = 0;  // positive: a pool for later pages, with so many whole candidates
   int32_t pool_hint = 0;
+  bool pool_tail = false;        // the pool may leave words in its tail
   bool group_sentences = false;  // a first page may stretch for repeated sentence readings
 };
 

@@ -70,6 +70,16 @@ class Dict : public UserStores {
                                        QueryTrace* trace = nullptr,
                                        const QueryBudget* budget = nullptr,
                                        bool exact_only = false) const;
+  // The same words one after another, in no order and with repeats: for lists so long
+  // that making every candidate takes too much time.
+  class WordVisitor {
+   public:
+    virtual ~WordVisitor() = default;
+    virtual void system_word(uint32_t entry) = 0;
+    virtual void list_word(Candidate candidate) = 0;
+  };
+  void visit_by_ids(std::span<const uint32_t> ids, QueryTrace* trace, const QueryBudget* budget,
+                    WordVisitor* visitor) const;
   // With the user's words.
   std::vector<Candidate> lookup_by_syllables(const std::vector<std::string>& syllables, int limit,
                                              QueryTrace* trace = nullptr) const;

@@ -124,12 +124,14 @@ void Dict::fill_system_candidate(uint32_t entry, Candidate* candidate, int32_t b
 class Dict::IdSearch {
  public:
   IdSearch(const Dict& dict, std::span<const uint32_t> ids, size_t capacity,
-           const QueryBudget* budget, QueryTrace* notes)
+           const QueryBudget* budget, QueryTrace* notes, WordVisitor* visitor = nullptr)
       : dict_(dict),
         ids_(ids),
         capacity_(capacity),
         budget_(budget),
         notes_(*notes),
+        visitor_(visitor),
+        lexicon_(dict.extension()),
         best_(capacity, capacity > kTextIndexCapacity),
         any_disabled_(dict.disabled_system_entry_count() != 0),
         at_(dict.first_id_entry(ids)) {}
@@ -161,12 +163,18 @@ class Dict::IdSearch {
     }
     return true;
   }
-  void find_list_words(const ExtensionLexicon& lexicon, bool exact_only) {
+  void find_list_words(bool exact_only) {
     const size_t most = std::min(capacity_, kMaxExtensionWords);
-    for (const ListWord* word : lexicon.match_ids(ids_, exact_only, most)) {
+    for (const ListWord* word : lexicon_->match_ids(ids_, exact_only, most)) {
       const bool exact = word->id_count == ids_.size();
       if (!exact && has_letter_unit(word->code)) continue;
       offer({word->text, add_scores(word->weight, exact ? kExactBonus : 0), 0, word});
+    }
+  }
+
+  void run(bool exact_only) {
+    if (find_whole_words() && (exact_only || find_longer_words()) && lexicon_ != nullptr) {
+      find_list_words(exact_only);
     }
   }
 
@@ -203,10 +211,20 @@ class Dict::IdSearch {
     return (notes_.topk_trunc || capacity_ == 0) && !best_.accepts(score);
   }
   void offer(const Hit& hit) {
+    if (visitor_ != nullptr) return hand_over(hit);
     if (too_weak(hit.score) || best_.contains(hit.text)) return;
     if (any_disabled_ && dict_.is_system_entry_disabled(std::string(hit.text))) return;
     if (best_.full()) notes_.truncated = notes_.topk_trunc = true;
     best_.offer(hit);
+  }
+
+  void hand_over(const Hit& hit) {
+    if (any_disabled_ && dict_.is_system_entry_disabled(std::string(hit.text))) return;
+    if (hit.word != nullptr) {
+      visitor_->list_word(word_candidate(*hit.word, hit.score));
+    } else {
+      visitor_->system_word(hit.entry);
+    }
   }
 
   const Dict& dict_;
@@ -214,6 +232,8 @@ class Dict::IdSearch {
   const size_t capacity_;
   const QueryBudget* const budget_;
   QueryTrace& notes_;
+  WordVisitor* const visitor_;                             // gets the words instead of the list
+  const std::shared_ptr<const ExtensionLexicon> lexicon_;  // holds the words found in it
   TopK<Hit> best_;
   const bool any_disabled_;
   size_t at_;  // the next entry
@@ -228,13 +248,16 @@ std::vector<Candidate> Dict::lookup_by_ids(std::span<const uint32_t> ids, int li
     capacity = std::min<size_t>(capacity, budget->result_limit);
   }
   QueryTrace untraced;
-  const auto lexicon = extension();
   IdSearch search(*this, ids, capacity, budget, trace != nullptr ? trace : &untraced);
-  if (search.find_whole_words() && (exact_only || search.find_longer_words()) &&
-      lexicon != nullptr) {
-    search.find_list_words(*lexicon, exact_only);
-  }
+  search.run(exact_only);
   return search.finish();
+}
+
+void Dict::visit_by_ids(std::span<const uint32_t> ids, QueryTrace* trace, const QueryBudget* budget,
+                        WordVisitor* visitor) const {
+  if (ids.empty() || id_entries_.empty()) return;
+  QueryTrace untraced;
+  IdSearch(*this, ids, 1, budget, trace != nullptr ? trace : &untraced, visitor).run(false);
 }
 
 std::vector<Candidate> Dict::lookup_by_syllables(const std::vector<std::string>& syllables,

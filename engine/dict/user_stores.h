@@ -121,6 +121,10 @@ class UserStores {
   bool clear_candidate_preferences_for_code_and_save(const std::string& code) {
     return learned_->erase_code_and_save(code);
   }
+  std::vector<Candidate> preferred_candidates(const std::string& input,
+                                              CandidateSource source) const {
+    return learned_->preferred_candidates(input, source);
+  }
   size_t candidate_preference_count() const { return learned_->entry_count(); }
   uint64_t candidate_preference_version() const { return learned_->version(); }
   bool has_candidate_preference(const std::string& text, const std::string& code) const {

@@ -47,6 +47,7 @@ struct PunctEntry;
 struct QueryScratch;
 struct SymbolCategory;
 class PagingAdmission;
+struct ExtensionRange;
 
 using ExactSpelling = std::function<bool(const Candidate&)>;
 
@@ -316,6 +317,9 @@ class Engine {
   bool read_later_candidates(int start, size_t wanted, std::vector<CandidateEntry>& found);
   FollowerSource followers_of(std::unordered_set<std::string>& texts) const;
   void lay_out_paging_followers(int shown, int page_size);
+  void set_paging_tail_aside(WordTail words, const ExtensionRange& extensions);
+  int32_t count_paging_tail() const;
+  void read_paging_tail();
   std::vector<CandidateEntry> arrange_long_pinyin_pages(std::vector<CandidateEntry> pool,
                                                         const std::string& input, size_t caret,
                                                         const TranslationResult& first_page,

@@ -257,7 +257,8 @@ void Engine::note_translation(const KeyPress& press, int64_t microseconds) {
   trace.candidate_extent = static_cast<uint32_t>(page.extent.state);
   trace.candidate_extent_complete = page.extent_complete;
   if (pool_builds_ > 0) {
-    trace.continuation_effort = static_cast<uint32_t>(context_.paging.pool.size());
+    trace.continuation_effort =
+        static_cast<uint32_t>(context_.paging.end() - context_.paging.start);
   }
   const std::string& input = context_.composition.input;
   const size_t length = private_input_ ? 0 : std::min(input.size(), sizeof trace.input - 1);

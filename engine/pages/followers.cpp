@@ -9,6 +9,7 @@
 #include "engine/input/engine.h"
 #include "engine/input/symbol_table.h"
 #include "engine/pages/aux_input.h"
+#include "engine/pages/paging_tail.h"
 
 namespace mivora {
 
@@ -115,7 +116,12 @@ void Engine::lay_out_paging_followers(int shown, int page_size) {
       std::move(waiting.begin(), waiting.end(), std::back_inserter(layout.pending));
     }
   }
-  state.pool = lay_out_followers(std::move(state.pool), layout, source, true, &state.pool_aux);
+  state.pool =
+      lay_out_followers(std::move(state.pool), layout, source, !state.tail, &state.pool_aux);
+  if (state.tail) {
+    state.tail->layout = std::move(layout);
+    state.tail_size = count_paging_tail();
+  }
 }
 
 }  // namespace mivora

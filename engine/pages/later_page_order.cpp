@@ -38,9 +38,9 @@ std::unordered_set<std::string> wholes_behind_parts(const std::vector<CandidateE
 
 }  // namespace
 
-void order_later_pages(std::vector<PagingSource> sources, PagingAdmission& admission,
-                       bool aux_active, std::vector<CandidateEntry>& pool,
-                       std::vector<uint8_t>& flags) {
+ExtensionRange order_later_pages(std::vector<PagingSource> sources, PagingAdmission& admission,
+                                 bool aux_active, std::vector<CandidateEntry>& pool,
+                                 std::vector<uint8_t>& flags) {
   // The first three are also the classes of ordinary entries.
   enum Bucket { kFront, kParts, kLateWholes, kExtensions, kRareWholes, kRareParts, kBuckets };
   std::array<std::vector<CandidateEntry*>, kBuckets> buckets;
@@ -93,6 +93,8 @@ void order_later_pages(std::vector<PagingSource> sources, PagingAdmission& admis
   }
   flags.assign(admitted, 0);
   if (aux_active) std::fill_n(flags.begin(), buckets[kFront].size(), 1);
+  const size_t behind = buckets[kRareWholes].size() + buckets[kRareParts].size();
+  return {admitted - behind - buckets[kExtensions].size(), admitted - behind};
 }
 
 }  // namespace mivora

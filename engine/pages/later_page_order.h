@@ -17,11 +17,17 @@ struct PagingSource {
   bool first_page = false;  // what the first page had no room for
 };
 
+// Where the pool keeps its words of another length, all but the first few.
+struct ExtensionRange {
+  size_t begin = 0;
+  size_t end = 0;
+};
+
 // Merges the sources into one pool without repeats: what fits the aux code, words for
 // the whole input, words for its front, and behind them all whatever few people want.
 // `flags` marks the entries that fit the aux code.
-void order_later_pages(std::vector<PagingSource> sources, PagingAdmission& admission,
-                       bool aux_active, std::vector<CandidateEntry>& pool,
-                       std::vector<uint8_t>& flags);
+ExtensionRange order_later_pages(std::vector<PagingSource> sources, PagingAdmission& admission,
+                                 bool aux_active, std::vector<CandidateEntry>& pool,
+                                 std::vector<uint8_t>& flags);
 
 }  // namespace mivora

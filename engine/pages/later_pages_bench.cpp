@@ -29,7 +29,7 @@ void turn_pages(benchmark::State& state, InputMode mode,
   }
   engine.switch_mode(mode);
   std::vector<double> first, next;
-  size_t entries = 0;
+  int32_t entries = 0;
   for (auto _ : state) {
     for (const std::string_view input : inputs) {
       engine.clear();
@@ -37,7 +37,7 @@ void turn_pages(benchmark::State& state, InputMode mode,
       for (const char c : input) press_timed(engine, static_cast<uint32_t>(c - 'a' + 'A'));
       first.push_back(press_timed(engine, kVkPageDown));
       for (int page = 0; page < 8; ++page) next.push_back(press_timed(engine, kVkPageDown));
-      entries = std::max(entries, engine.context().paging.pool.size());
+      entries = std::max(entries, engine.context().paging.end() - engine.context().paging.start);
     }
   }
   report(state, "first", std::move(first));

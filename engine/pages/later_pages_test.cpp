@@ -95,6 +95,43 @@ TEST_F(LaterPagesTest, ShowTheEmojiThatFoundNoRoomBefore) {
   EXPECT_THAT(all_pages(), ElementsAre("一", "🥇", "☝️", "二", "🕐", "三", "四", "🍀", "五"));
 }
 
+// Far more than anybody reads; most of them are fetched on the way.
+TEST_F(LaterPagesTest, GoThroughAllWordsOfALetter) {
+  Words words;
+  for (const auto& character : characters(1000)) {
+    words.push_back({character.text + "的", "yi:de", character.weight});
+  }
+  const std::string learned = words[700].text;
+  const std::string with_emoji = words[900].text;
+  start(words);
+  auto symbols = std::make_shared<SymbolTable>();
+  const std::string table = R"({"version": 1,
+    "categories": [{"code": "jt", "name": "箭头", "candidates": ["→"]}],
+    "emoji_words": {"WORD": ["🍀"]}})";
+  ASSERT_TRUE(symbols->parse(std::string(table).replace(table.find("WORD"), 4, with_emoji)));
+  symbols_ = symbols;
+  ASSERT_TRUE(engine_.apply_runtime_state(state()));
+  Candidate chosen;
+  chosen.text = learned;
+  chosen.code = "yide";
+  chosen.syllables = "yi:de";
+  CandidatePreferenceReceipt receipt;
+  ASSERT_TRUE(pinyin_->record_candidate_preference(chosen, "y", &receipt));
+
+  std::vector<std::string> expected = texts_of(words);
+  expected.erase(expected.begin() + 700);
+  expected.insert(expected.begin(), learned);
+  expected.insert(std::find(expected.begin(), expected.end(), with_emoji) + 1, "🍀");
+  type("y");
+  std::vector<std::string> all = candidates();
+  while (turn_page()) {
+    EXPECT_EQ(engine_.context().translation.extent.known_count, 1001);
+    const std::vector<std::string> page = candidates();
+    all.insert(all.end(), page.begin(), page.end());
+  }
+  EXPECT_EQ(all, expected);
+}
+
 // Behind a sentence come its words and characters.
 TEST_F(LaterPagesTest, OfferThePartsOfASentence) {
   config_.page_size = 5;

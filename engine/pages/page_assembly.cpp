@@ -168,6 +168,7 @@ TranslationResult Engine::translate_composition(const CompositionState& state, i
   if (pool_limit >= 1) {
     request.pool_whole_cap = request.page_size = pool_limit;
     request.pool_hint = pool_hint;
+    request.pool_tail = method.emoji && !partial_extra && !in_literal_pass_ && !work.aux.active;
   }
   if (work.full_first) {
     choose_stages(work);

@@ -43,8 +43,7 @@ PagingKey Engine::paging_key(int shown) const {
 
 bool Engine::paging_state_current(int shown, int offset) const {
   const PagingState& state = context_.paging;
-  const int64_t place = static_cast<int64_t>(offset) - state.start;
-  return state.valid && place >= 0 && place <= static_cast<int64_t>(state.pool.size()) &&
+  return state.valid && offset >= state.start && offset <= state.end() &&
          (!state.key.later_segments || state.caret == context_.composition.cursor) &&
          state.key == paging_key(shown);
 }

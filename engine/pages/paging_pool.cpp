@@ -11,6 +11,7 @@
 #include "engine/pages/aux_input.h"
 #include "engine/pages/later_page_order.h"
 #include "engine/pages/paging_admission.h"
+#include "engine/pages/paging_tail.h"
 #include "engine/translate/page_cutting.h"
 
 namespace mivora {
@@ -72,6 +73,7 @@ TranslationResult Engine::translate_later_page(const QueryDeadline& deadline, in
   while (!state.exhausted && state.end() - next_offset < page_size) {
     if (!grow_paging_pool(deadline)) return nothing;
   }
+  while (state.tail && state.made_end() - next_offset < page_size) read_paging_tail();
   if (trace_enabled && deadline.passed()) trace.deadline = true;
 
   TranslationResult page;
@@ -138,8 +140,9 @@ bool Engine::start_paging_pool(const QueryDeadline& deadline, int shown, int off
     std::vector<PagingSource> sources;
     sources.push_back(std::move(rest));
     sources.push_back({std::move(build->entries), build->aux_match_count});
-    order_later_pages(std::move(sources), admission, state.key.aux_active, state.pool,
-                      state.pool_aux);
+    const ExtensionRange extensions = order_later_pages(
+        std::move(sources), admission, state.key.aux_active, state.pool, state.pool_aux);
+    if (build->tail) set_paging_tail_aside(std::move(*build->tail), extensions);
   }
   if (method.emoji) lay_out_paging_followers(shown, std::max(config()->page_size, 1));
   return true;

@@ -5,6 +5,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <unordered_set>
 #include <vector>
@@ -12,6 +13,8 @@
 #include "engine/candidates/candidate.h"
 
 namespace mivora {
+
+struct PagingTail;
 
 // The entries of a pool that holds everything.
 constexpr int kWholePool = 1 << 20;
@@ -33,16 +36,19 @@ struct PagingState {
   uint64_t caret = 0;  // counts only with key.later_segments
   int32_t start = 0;   // global index of the first entry of the pool
   std::vector<CandidateEntry> pool;
-  std::vector<uint8_t> pool_aux;  // 1: fits the typed aux code
-  bool exhausted = false;         // no larger build will add anything
-  int32_t limit = 0;              // of the last build, in entries
+  std::vector<uint8_t> pool_aux;     // 1: fits the typed aux code
+  std::shared_ptr<PagingTail> tail;  // what follows the pool, still to be made into entries
+  int32_t tail_size = 0;             // so many
+  bool exhausted = false;            // no larger build will add anything
+  int32_t limit = 0;                 // of the last build, in entries
   uint32_t extra = 0;
   bool incomplete = false;
   int32_t timeouts = 0;  // outlives an invalid state of the same key
   bool aux_mismatch = false;
 
-  // The global index behind the last entry.
-  int32_t end() const { return start + static_cast<int32_t>(pool.size()); }
+  // The global index behind the last entry, that of the tail included.
+  int32_t end() const { return made_end() + tail_size; }
+  int32_t made_end() const { return start + static_cast<int32_t>(pool.size()); }
 
   // What was shown or placed, kept by PagingAdmission. Emoji that are laid out later
   // join the texts.

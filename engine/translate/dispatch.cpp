@@ -10,6 +10,7 @@
 #include "engine/translate/page_grouping.h"
 #include "engine/translate/partial_candidates.h"
 #include "engine/translate/pinyin_translator.h"
+#include "engine/translate/word_tail.h"
 #include "platform/query_trace.h"
 
 namespace mivora {
@@ -170,10 +171,16 @@ TranslationResult PinyinTranslator::translate_paging(const TranslationRequest& o
   if (original.budget != nullptr) budget.deadline = original.budget->deadline;
   request.budget = &budget;
 
-  CandidatePage page =
-      translate_page(request.input, 0, kMostCandidates, request.trace, &budget, request.scratch, 0,
-                     true, {.span_scorer = request.scorer, .paging_pool = true});
+  // Anything longer gets few words.
+  constexpr size_t kLongestWithTail = 2;
   TranslationResult result;
+  if (request.pool_tail && initials && request.input.size() <= kLongestWithTail &&
+      !request.input.ends_with('\'')) {
+    result.tail = std::make_shared<WordTail>();
+  }
+  CandidatePage page = translate_page(
+      request.input, 0, kMostCandidates, request.trace, &budget, request.scratch, 0, true,
+      {.span_scorer = request.scorer, .paging_pool = true, .tail_out = result.tail.get()});
   result.entries = whole_entries(&page, request.input.size());
   add_front_parts(request, &result);
 

@@ -11,6 +11,7 @@
 #include "engine/translate/page_query.h"
 #include "engine/translate/path_filters.h"
 #include "engine/translate/span_scorer.h"
+#include "engine/translate/word_tail.h"
 #include "platform/query_trace.h"
 
 namespace mivora {
@@ -315,7 +316,10 @@ void PinyinTranslator::PageQuery::compose_typed() {
   }
   dict.filter_disabled_system_candidates(&sentences);
   for (Candidate& sentence : sentences) {
-    if (contains_text(list, sentence.text)) continue;
+    if (contains_text(list, sentence.text) ||
+        (options.tail_out != nullptr && options.tail_out->contains(sentence.text))) {
+      continue;
+    }
     insert_sentence(std::move(sentence));
     typed_spans_added = true;
   }

@@ -4,6 +4,7 @@
 // with the typed syllables, rare characters, and words for the front of the input.
 
 #include <cstddef>
+#include <cstdint>
 #include <vector>
 
 #include "engine/candidates/translation.h"
@@ -25,7 +26,10 @@ void group_parts_after_leading_wholes(size_t input_length, std::vector<Candidate
 int pinyin_page_end(const TranslationRequest& request, const std::vector<CandidateEntry>& entries);
 
 // Scored as a word whose syllables are more or fewer than those typed.
-bool in_extension_band(const Candidate& candidate);
+bool in_extension_band(int32_t score);
+inline bool in_extension_band(const Candidate& candidate) {
+  return in_extension_band(candidate.score);
+}
 
 // A character that few readers know, unless the user has chosen it.
 bool is_rare_character(const Candidate& candidate);

@@ -1,7 +1,7 @@
 #pragma once
 
-// One run of PinyinTranslator::translate_page. Its steps are in page_translation.cpp
-// and page_composition.cpp; nobody else needs this header.
+// One run of PinyinTranslator::translate_page. Its steps are in page_translation.cpp,
+// page_composition.cpp and word_tail.cpp; nobody else needs this header.
 
 #include <cstddef>
 #include <cstdint>
@@ -53,6 +53,9 @@ struct PinyinTranslator::PageQuery {
   void find_live_paths(size_t first);
   void add_completions();
   void collect(const IndexedFastResult& fast);
+  void collect_all(const IndexedFastResult& fast);
+  bool has_tail() const;
+  void collect_with_tail(const IndexedFastResult& fast);
   void compose();
   void put_in_order();
   void cut_page();

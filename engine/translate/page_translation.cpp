@@ -318,6 +318,22 @@ void PinyinTranslator::PageQuery::add_completions() {
 }
 
 void PinyinTranslator::PageQuery::collect(const IndexedFastResult& fast) {
+  if (has_tail()) {
+    const Stopwatch lookup_time;
+    collect_with_tail(fast);
+    if (trace != nullptr) trace->lookup_us = lookup_time.microseconds();
+  } else {
+    collect_all(fast);
+  }
+  list_full = list.size() >= static_cast<size_t>(needed);
+  for (const Candidate& candidate : list) {
+    if (candidate.score < kStrongScore) continue;
+    strong = true;
+    exact_strong = exact_strong || spelled_out(input, candidate);
+  }
+}
+
+void PinyinTranslator::PageQuery::collect_all(const IndexedFastResult& fast) {
   const Stopwatch lookup_time;
   const auto most = static_cast<size_t>(needed);
   TopKCollector collector(most, options.paging_pool);
@@ -351,13 +367,6 @@ void PinyinTranslator::PageQuery::collect(const IndexedFastResult& fast) {
   list = collector.finish();
   if (options.paging_pool) std::sort(list.begin(), list.end(), pool_order);
   if (trace != nullptr) trace->merge_us = merge_time.microseconds();
-
-  list_full = list.size() >= most;
-  for (const Candidate& candidate : list) {
-    if (candidate.score < kStrongScore) continue;
-    strong = true;
-    exact_strong = exact_strong || spelled_out(input, candidate);
-  }
 }
 
 // Words typed with some syllables in full and some shortened ("zhgr").
@@ -505,27 +514,33 @@ void PinyinTranslator::promote_long_words(const std::string& input,
   }
 }
 
+void annotate_fuzzy_match(const PinyinResourceSet& pinyin, const std::string& input,
+                          CandidateEntry* entry) {
+  const TextSelectionAction* action = entry->text_action();
+  if (action == nullptr || entry->candidate.syllables.empty() || !entry->comment.empty() ||
+      action->consumed == 0 || action->consumed > input.size()) {
+    return;
+  }
+  const std::string_view typed = std::string_view(input).substr(0, action->consumed);
+  if (letters_of(entry->candidate.syllables) == typed ||
+      pinyin.syllabifier().matches_without_fuzzy(typed, entry->candidate.syllables)) {
+    return;
+  }
+  entry->comment = entry->candidate.syllables;
+  std::replace(entry->comment.begin(), entry->comment.end(), ':', ' ');
+  entry->candidate.comment = entry->comment;
+}
+
+bool PinyinTranslator::annotates_fuzzy_matches() const {
+  return policy_.fuzzy && pinyin_ != nullptr && pinyin_->kind() == PinyinSchemeKind::full_pinyin;
+}
+
 void PinyinTranslator::annotate_fuzzy_matches(const std::string& input,
                                               std::vector<CandidateEntry>* entries, size_t first,
                                               size_t end) const {
-  if (!policy_.fuzzy || pinyin_ == nullptr || pinyin_->kind() != PinyinSchemeKind::full_pinyin) {
-    return;
-  }
+  if (!annotates_fuzzy_matches()) return;
   for (size_t i = first; i < std::min(end, entries->size()); ++i) {
-    CandidateEntry& entry = (*entries)[i];
-    const TextSelectionAction* action = entry.text_action();
-    if (action == nullptr || entry.candidate.syllables.empty() || !entry.comment.empty() ||
-        action->consumed == 0 || action->consumed > input.size()) {
-      continue;
-    }
-    const std::string_view typed = std::string_view(input).substr(0, action->consumed);
-    if (letters_of(entry.candidate.syllables) == typed ||
-        pinyin_->syllabifier().matches_without_fuzzy(typed, entry.candidate.syllables)) {
-      continue;
-    }
-    entry.comment = entry.candidate.syllables;
-    std::replace(entry.comment.begin(), entry.comment.end(), ':', ' ');
-    entry.candidate.comment = entry.comment;
+    annotate_fuzzy_match(*pinyin_, input, &(*entries)[i]);
   }
 }
 

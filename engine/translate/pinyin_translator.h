@@ -38,6 +38,7 @@ namespace mivora {
 
 class Dict;
 struct TypoSpellings;
+struct WordTail;
 
 // The sentences that one query composed, for later queries of the same input.
 struct PageComposition {
@@ -55,6 +56,10 @@ struct TypedWord {
   int64_t score = 0;
   Candidate candidate;
 };
+
+// Shows the reading of an entry that only a fuzzy rule matches to the input.
+void annotate_fuzzy_match(const PinyinResourceSet& pinyin, const std::string& input,
+                          CandidateEntry* entry);
 
 class PinyinTranslator : public ITranslator {
  public:
@@ -88,7 +93,8 @@ class PinyinTranslator : public ITranslator {
     const AuxConstraint* aux_constraint = nullptr;
     const PageComposition* reused_composition = nullptr;
     PageComposition* composition_out = nullptr;
-    bool paging_pool = false;  // collect everything, in an order that is the same every time
+    bool paging_pool = false;      // collect everything, in an order that is the same every time
+    WordTail* tail_out = nullptr;  // may take words that are not worth a candidate yet
   };
   // An offset below 0 means that of the page number.
   CandidatePage translate_page(const std::string& input, int32_t page, int32_t page_size,
@@ -184,6 +190,7 @@ class PinyinTranslator : public ITranslator {
   TranslationResult translate_mixed(const TranslationRequest& request, bool fuzzy_path);
   TranslationResult translate_paging(const TranslationRequest& request);
   bool add_front_parts(const TranslationRequest& request, TranslationResult* result);
+  bool annotates_fuzzy_matches() const;
   void annotate_fuzzy_matches(const std::string& input, std::vector<CandidateEntry>* entries,
                               size_t first, size_t end) const;
   void promote_long_words(const std::string& input, std::vector<Candidate>* candidates,

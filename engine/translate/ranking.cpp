@@ -26,8 +26,6 @@ constexpr int32_t kRareWeight = 100;
 constexpr float kFuzzyOdds = 1.6094379f;       // ln 5
 constexpr float kCompletionOdds = 2.3025851f;  // ln 10
 
-constexpr size_t kMaxTextBytes = 255;
-
 bool uses_kind(const SegmentedPath& path, SpellingKind kind) {
   return std::find(path.kinds.begin(), path.kinds.end(), kind) != path.kinds.end();
 }
@@ -84,6 +82,10 @@ Score best_layout(std::string_view typed, std::string_view reading,
     }
   }
   return best[typed.size()] == kUnreached ? prices.nothing : best[typed.size()];
+}
+
+size_t syllable_count(std::string_view reading) {
+  return reading.empty() ? 0 : 1 + std::count(reading.begin(), reading.end(), ':');
 }
 
 }  // namespace
@@ -146,8 +148,7 @@ int64_t fuzzy_path_penalty(const FuzzyPinyin& fuzzy, const std::string& input,
 }
 
 size_t candidate_syllable_count(const Candidate& candidate) {
-  if (candidate.syllables.empty()) return 0;
-  return 1 + std::count(candidate.syllables.begin(), candidate.syllables.end(), ':');
+  return syllable_count(candidate.syllables);
 }
 
 bool is_single_character(std::string_view text) {
@@ -189,13 +190,14 @@ bool contains_ids(const std::vector<std::vector<uint32_t>>& paths,
   return std::find(paths.begin(), paths.end(), ids) != paths.end();
 }
 
-bool rank_fallback_candidate(Candidate* candidate, PathMatchTier tier, size_t syllables,
-                             float path_score, bool reads_as_syllables, bool uses_initial,
-                             bool uses_fuzzy) {
-  const bool rare = candidate->weight <= kRareWeight;
+std::optional<int32_t> fallback_score(std::string_view text, std::string_view reading,
+                                      int32_t weight, PathMatchTier tier, size_t syllables,
+                                      float path_score, bool reads_as_syllables, bool uses_initial,
+                                      bool uses_fuzzy) {
+  const bool rare = weight <= kRareWeight;
   int32_t base = kWholeBase;
   bool far_fetched = uses_initial && uses_fuzzy;
-  if (candidate_syllable_count(*candidate) != syllables) {
+  if (syllable_count(reading) != syllables) {
     base = kOtherLengthBase;
     far_fetched = uses_initial;
   } else if (tier == PathMatchTier::Completion ||
@@ -206,16 +208,25 @@ bool rank_fallback_candidate(Candidate* candidate, PathMatchTier tier, size_t sy
   } else if (far_fetched) {
     base = kOtherLengthBase;
   }
-  if (rare && far_fetched) return false;
+  if (rare && far_fetched) return std::nullopt;
 
   float bonus = path_score;
   if (tier == PathMatchTier::Fuzzy) bonus -= kFuzzyOdds;
   if (tier == PathMatchTier::Completion) bonus -= kCompletionOdds;
-  const double frequency = candidate->weight < 0 ? 0 : std::log(candidate->weight + 1.0);
+  const double frequency = weight < 0 ? 0 : std::log(weight + 1.0);
   const double value = std::round((frequency + bonus + kScoreOffset) * kScoreUnit);
   const auto score = static_cast<int32_t>(std::clamp(value, 0.0, kBandWidth));
-  candidate->score = rare && is_single_character(candidate->text) ? score / 100 : base + score;
-  return true;
+  return rare && is_single_character(text) ? score / 100 : base + score;
+}
+
+bool rank_fallback_candidate(Candidate* candidate, PathMatchTier tier, size_t syllables,
+                             float path_score, bool reads_as_syllables, bool uses_initial,
+                             bool uses_fuzzy) {
+  const std::optional<int32_t> score =
+      fallback_score(candidate->text, candidate->syllables, candidate->weight, tier, syllables,
+                     path_score, reads_as_syllables, uses_initial, uses_fuzzy);
+  if (score) candidate->score = *score;
+  return score.has_value();
 }
 
 float typed_credibility(std::string_view typed, std::string_view reading) {

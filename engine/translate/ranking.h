@@ -5,6 +5,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -43,12 +44,18 @@ bool is_single_character(std::string_view text);
 bool spells_input(std::string_view input, std::string_view reading);
 bool contains_text(const std::vector<Candidate>& candidates, const std::string& text);
 void keep_erhua_characters(std::vector<Candidate>* candidates, uint32_t mask);
-void remove_oversized_candidates(std::vector<Candidate>* candidates);  // 256 bytes and longer
+constexpr size_t kMaxTextBytes = 255;
+void remove_oversized_candidates(std::vector<Candidate>* candidates);
 bool contains_ids(const std::vector<std::vector<uint32_t>>& paths,
                   const std::vector<uint32_t>& ids);
 
-// Sets the score of a dictionary word found for a path of `syllables` syllables.
-// False: the word is too far-fetched to show.
+// The score of a dictionary word found for a path of `syllables` syllables. Nothing:
+// the word is too far-fetched to show.
+std::optional<int32_t> fallback_score(std::string_view text, std::string_view reading,
+                                      int32_t weight, PathMatchTier tier, size_t syllables,
+                                      float path_score, bool reads_as_syllables, bool uses_initial,
+                                      bool uses_fuzzy);
+// Sets it. False when there is none.
 bool rank_fallback_candidate(Candidate* candidate, PathMatchTier tier, size_t syllables,
                              float path_score, bool reads_as_syllables, bool uses_initial,
                              bool uses_fuzzy);
