@@ -7,11 +7,9 @@
 #include <deque>
 #include <functional>
 #include <limits>
-#include <memory_resource>
 #include <optional>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -29,22 +27,22 @@ using namespace pinyin_internal;
 // More than the shown pages may hold, so that those with a place of their own among
 // the first candidates are never in the tail.
 constexpr size_t kBestWords = 128;
-constexpr size_t kUsualWords = 1 << 15;
+constexpr size_t kUsualWords = 1 << 16;
 
 // One of each text, with its best score over all paths. Of one path, the first counts.
+// Fresh memory costs more than the search itself, so everything here is small.
 class PoolWords : public Dict::WordVisitor {
  public:
   struct Found : WordTail::Word {
-    const Candidate* ready = nullptr;  // when it is no dictionary entry
-    size_t path = 0;                   // the last that led to it
+    uint32_t ready = 0;  // its place in `ready`, from 1 on, when it is no dictionary entry
+    uint16_t path = 0;   // the last that led to it
     bool stays = false;
   };
   using Score = std::function<std::optional<int32_t>(std::string_view text,
                                                      std::string_view reading, int32_t weight)>;
 
-  explicit PoolWords(const CandidateStoreView& store) : store_(store) {
+  explicit PoolWords(const CandidateStoreView& store) : store_(store), table_(2 * kUsualWords) {
     found_.reserve(kUsualWords);
-    places_.reserve(kUsualWords);
   }
 
   void start_path(Score score) {
@@ -59,7 +57,7 @@ class PoolWords : public Dict::WordVisitor {
         known->text = text;  // a ready candidate's goes with the list
         known->score = *score;
         known->entry = entry;
-        known->ready = nullptr;
+        known->ready = 0;
       }
     }
   }
@@ -69,43 +67,57 @@ class PoolWords : public Dict::WordVisitor {
     add(std::move(candidate), score.has_value());
   }
   void add(Candidate candidate, bool wanted) {
-    const Candidate& ready = ready_.emplace_back(std::move(candidate));
-    Found* known = place(ready.text);
-    if (known != nullptr && wanted && ready.score > known->score) {
-      known->score = ready.score;
-      known->ready = &ready;
+    const Candidate& added = ready_.emplace_back(std::move(candidate));
+    Found* known = place(added.text);
+    if (known != nullptr && wanted && added.score > known->score) {
+      known->score = added.score;
+      known->ready = static_cast<uint32_t>(ready_.size());
     }
   }
   void keep(const std::string& text) {
-    if (const auto found = places_.find(text); found != places_.end()) {
-      found_[found->second].stays = true;
-    }
+    if (const uint32_t number = slot(text)) found_[number - 1].stays = true;
   }
   std::vector<Found>& found() { return found_; }
+  const Candidate& ready(const Found& word) const { return ready_[word.ready - 1]; }
 
  private:
   static constexpr int32_t kUnwanted = std::numeric_limits<int32_t>::min();
 
   // Null when this path led to the text before.
   Found* place(std::string_view text) {
-    const auto [known, added] = places_.try_emplace(text, static_cast<uint32_t>(found_.size()));
-    if (added) {
-      found_.emplace_back().text = text;
-      found_.back().score = kUnwanted;
+    uint32_t& number = slot(text);
+    if (number != 0) {
+      Found& known = found_[number - 1];
+      if (known.path == path_) return nullptr;
+      known.path = path_;
+      return &known;
     }
-    Found& found = found_[known->second];
-    if (!added && found.path == path_) return nullptr;
-    found.path = path_;
-    return &found;
+    Found& added = found_.emplace_back();
+    added.text = text;
+    added.score = kUnwanted;
+    added.path = path_;
+    number = static_cast<uint32_t>(found_.size());
+    if (2 * found_.size() > table_.size()) enlarge_table();
+    return &added;
+  }
+
+  // Where the number of the word with this text is, or belongs.
+  uint32_t& slot(std::string_view text) {
+    size_t at = std::hash<std::string_view>()(text) % table_.size();
+    while (table_[at] != 0 && found_[table_[at] - 1].text != text) at = (at + 1) % table_.size();
+    return table_[at];
+  }
+  void enlarge_table() {
+    table_.assign(2 * table_.size(), 0);
+    for (size_t i = 0; i < found_.size(); ++i) slot(found_[i].text) = static_cast<uint32_t>(i + 1);
   }
 
   const CandidateStoreView& store_;
   std::vector<Found> found_;
-  std::pmr::monotonic_buffer_resource memory_{size_t{1} << 20};
-  std::pmr::unordered_map<std::string_view, uint32_t> places_{&memory_};
+  std::vector<uint32_t> table_;  // numbers of words, from 1 on; at most half full
   std::deque<Candidate> ready_;
   Score score_;
-  size_t path_ = 0;
+  uint16_t path_ = 0;
 };
 
 }  // namespace
@@ -151,15 +163,15 @@ void PinyinTranslator::PageQuery::collect_with_tail(const IndexedFastResult& fas
   std::erase_if(
       found, [](const auto& word) { return word.score < 0 || word.text.size() > kMaxTextBytes; });
   const auto tail = std::partition(found.begin(), found.end(), [](const auto& word) {
-    return word.stays || word.ready != nullptr || !in_extension_band(word.score);
+    return word.stays || word.ready != 0 || !in_extension_band(word.score);
   });
   const auto rest = tail + std::min<ptrdiff_t>(kBestWords, found.end() - tail);
   std::partial_sort(tail, rest, found.end(), tail_order);
   std::sort(found.begin(), rest, tail_order);
   list.reserve(rest - found.begin());
   for (auto word = found.begin(); word != rest; ++word) {
-    if (word->ready != nullptr) {
-      list.push_back(*word->ready);
+    if (word->ready != 0) {
+      list.push_back(words.ready(*word));
     } else {
       dict.fill_system_candidate(word->entry, &list.emplace_back(), 0);
       list.back().score = word->score;
