@@ -169,7 +169,7 @@ ProcessKeyResult SessionManager::commit_next_word(uint32_t session, SessionEntry
     if (has_letter_or_digit(text)) text += ' ';
   } else {
     const WordSpacing& spacing = entry.engine.context().spacing;
-    if (spacing.enabled && word_gap(spacing.edge, first_edge(text, true))) text.insert(0, " ");
+    if (spacing.enabled && word_gap(spacing.edge, first_edge(text, true))) text = ' ' + text;
   }
   result.commit_text = OutputComposer::transform(text, options, CommitSource::candidate);
   result.result = ProcessResult::committed;
