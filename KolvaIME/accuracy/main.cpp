@@ -34,7 +34,7 @@
 namespace {
 
 namespace files = kolva::platform;
-using kolva::read_sentences;
+using kolva::readSentences;
 using kolva::Sentence;
 using kolva::platform::next_line;
 
@@ -50,15 +50,15 @@ class Typist {
   std::string type(std::string_view keys) {
     session_->focusIn();
     for (const char key : keys) {
-      if (key < 'a' || key > 'z') take_all();
+      if (key < 'a' || key > 'z') takeAll();
       press(key);
     }
-    take_all();
+    takeAll();
     return text_;
   }
 
  private:
-  void take_all() {
+  void takeAll() {
     for (int i = 0; last_.composing && i < kMaxSpaces; ++i) press(' ');
   }
 
@@ -87,8 +87,8 @@ class Typist {
 
 // Types every `step`-th sentence, in a home folder of its own, and writes the
 // answers there. One service runs in a process, hence one process a share.
-int type_share(const std::vector<Sentence>& sentences, size_t first, size_t step,
-               const std::string& home) {
+int typeShare(const std::vector<Sentence>& sentences, size_t first, size_t step,
+              const std::string& home) {
   ::setenv("KOLVA_HOME", home.c_str(), 1);
   kolva::platform::main_queue();  // belongs to the thread that first asks for it
   kvb::KVBServiceConfiguration configuration;
@@ -114,8 +114,8 @@ int type_share(const std::vector<Sentence>& sentences, size_t first, size_t step
   return files::write_file_atomically(home + "answers", answers) ? 0 : 1;
 }
 
-bool read_share(std::vector<Sentence>* sentences, size_t first, size_t step,
-                const std::string& home) {
+bool readShare(std::vector<Sentence>* sentences, size_t first, size_t step,
+               const std::string& home) {
   std::string answers;
   if (!files::read_file(home + "answers", kMaxFileBytes, &answers)) return false;
   std::string_view rest = answers;
@@ -127,7 +127,7 @@ bool read_share(std::vector<Sentence>* sentences, size_t first, size_t step,
   return true;
 }
 
-bool type_all(std::vector<Sentence>* sentences) {
+bool typeAll(std::vector<Sentence>* sentences) {
   const kolva::platform::TestFolder scratch;
   const size_t shares = std::clamp(std::thread::hardware_concurrency() / 2, 1U, 8U);
   const auto home = [&](size_t share) { return scratch / std::to_string(share) + "/"; };
@@ -135,14 +135,14 @@ bool type_all(std::vector<Sentence>* sentences) {
   for (size_t share = 0; share < shares; ++share) {
     if (!files::create_directory(home(share))) return false;
     const pid_t worker = ::fork();
-    if (worker == 0) ::_exit(type_share(*sentences, share, shares, home(share)));
+    if (worker == 0) ::_exit(typeShare(*sentences, share, shares, home(share)));
     workers.push_back(worker);
   }
   bool good = true;
   for (size_t share = 0; share < shares; ++share) {
     int status = 0;
     good = ::waitpid(workers[share], &status, 0) > 0 && status == 0 &&
-           read_share(sentences, share, shares, home(share)) && good;
+           readShare(sentences, share, shares, home(share)) && good;
   }
   return good;
 }
@@ -160,7 +160,7 @@ std::u32string characters(std::string_view text) {
 }
 
 // The length of the text less the fewest changes that mend the answer.
-size_t right_characters(const std::u32string& text, const std::u32string& answer) {
+size_t rightCharacters(const std::u32string& text, const std::u32string& answer) {
   std::vector<size_t> row(answer.size() + 1);
   std::iota(row.begin(), row.end(), 0);
   for (size_t i = 1; i <= text.size(); ++i) {
@@ -181,7 +181,7 @@ void report(const std::string& path, const std::vector<Sentence>& sentences) {
   for (const Sentence& sentence : sentences) {
     const std::u32string text = characters(sentence.text);
     all += text.size();
-    right += right_characters(text, characters(sentence.answer));
+    right += rightCharacters(text, characters(sentence.answer));
     if (sentence.answer != sentence.text) failed.push_back(&sentence);
   }
   const std::string name = path.substr(path.rfind('/') + 1);
@@ -203,7 +203,7 @@ int main(int argc, char** argv) {
   std::vector<Sentence> all;
   std::vector<size_t> ends;
   for (int i = 1; i < argc; ++i) {
-    if (!read_sentences(argv[i], &all)) {
+    if (!readSentences(argv[i], &all)) {
       std::fprintf(stderr, "accuracy: cannot read the sentences of %s\n", argv[i]);
       return 1;
     }
@@ -213,7 +213,7 @@ int main(int argc, char** argv) {
     std::fputs("usage: accuracy FILE...\n", stderr);
     return 1;
   }
-  if (!type_all(&all)) return 1;
+  if (!typeAll(&all)) return 1;
   size_t begin = 0;
   for (size_t i = 0; i < ends.size(); ++i) {
     report(argv[i + 1], {all.begin() + static_cast<std::ptrdiff_t>(begin),

@@ -18,7 +18,7 @@ struct Sentence {
   std::string answer;  // what came out
 };
 
-inline bool read_sentences(const std::string& path, std::vector<Sentence>* out) {
+inline bool readSentences(const std::string& path, std::vector<Sentence>* out) {
   constexpr uint64_t kMaxFileBytes = 16 << 20;
   std::string content;
   if (!platform::read_file(path, kMaxFileBytes, &content)) return false;

@@ -30,12 +30,12 @@ namespace {
 using namespace kolva;
 using Clock = std::chrono::steady_clock;
 
-double milliseconds_since(Clock::time_point start) {
+double millisecondsSince(Clock::time_point start) {
   return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
 }
 
 // What the process holds for itself alone.
-double private_megabytes() {
+double privateMegabytes() {
   std::ifstream status("/proc/self/status");
   for (std::string line; std::getline(status, line);) {
     if (line.starts_with("RssAnon:")) return std::stod(line.substr(8)) / 1024;
@@ -76,7 +76,7 @@ class Typist {
       const std::vector<ScriptStep> one = {step};
       const auto start = Clock::now();
       player_.play(one);
-      tell(++count, milliseconds_since(start));
+      tell(++count, millisecondsSince(start));
     }
     while (player_.adapter().isComposing()) player_.play(*parseScript(" "));
     platform::main_queue().drain();  // as the desktop's event loop would
@@ -104,7 +104,7 @@ std::vector<std::string> stretches(const std::vector<Sentence>& sentences) {
   return out;
 }
 
-void measure_keys(ServiceHost& host, const std::vector<std::string>& typed) {
+void measureKeys(ServiceHost& host, const std::vector<std::string>& typed) {
   constexpr size_t kLongest = 64;
   constexpr int kUsual = 24;
   Keys usual;
@@ -127,11 +127,11 @@ void measure_keys(ServiceHost& host, const std::vector<std::string>& typed) {
   usual.print("up to 24 letters");
   longer.print("more in a sentence");
   longest.print("57 to 64 letters");
-  std::printf("private memory %.1f MB\n", private_megabytes());
+  std::printf("private memory %.1f MB\n", privateMegabytes());
 }
 
 // From the start of the program until a word stands in the text.
-void measure_start(const std::string& program) {
+void measureStart(const std::string& program) {
   std::vector<double> times;
   for (int i = 0; i < 7; i++) {
     const auto start = Clock::now();
@@ -140,7 +140,7 @@ void measure_start(const std::string& program) {
     if (answer == nullptr) return;
     pollfd ready{::fileno(answer), POLLIN, 0};
     ::poll(&ready, 1, 10'000);
-    times.push_back(milliseconds_since(start));
+    times.push_back(millisecondsSince(start));
     ::pclose(answer);
   }
   std::sort(times.begin(), times.end());
@@ -156,7 +156,7 @@ void endure(ServiceHost& host, const std::vector<std::string>& typed, int count)
                 [&](int, double ms) { keys.milliseconds.push_back(ms); });
     if ((i + 1) % stage != 0) continue;
     keys.print((std::to_string(i + 1) + " sentences").c_str());
-    std::printf("%22s private memory %.1f MB\n", "", private_megabytes());
+    std::printf("%22s private memory %.1f MB\n", "", privateMegabytes());
     keys.milliseconds.clear();
   }
 }
@@ -169,13 +169,13 @@ int main(int argc, char** argv) {
   const bool endurance = arguments.size() == 3 && arguments[0] == "--endurance";
   std::vector<Sentence> sentences;
   if ((!endurance && arguments.size() != 2) || std::getenv("KOLVA_HOME") == nullptr ||
-      !read_sentences(arguments.back(), &sentences)) {
+      !readSentences(arguments.back(), &sentences)) {
     std::fputs("usage: KOLVA_HOME=FOLDER speed PROGRAM SENTENCES\n", stderr);
     return 1;
   }
   const std::vector<std::string> typed = stretches(sentences);
 
-  if (!endurance) measure_start(arguments[0]);
+  if (!endurance) measureStart(arguments[0]);
   ProductIdentity identity;
   identity.appSupportDirectory = "KolvaIME";
   ServiceHost host(identity, KOLVA_DATA);
@@ -186,7 +186,7 @@ int main(int argc, char** argv) {
   if (endurance) {
     endure(host, typed, std::stoi(arguments[1]));
   } else {
-    measure_keys(host, typed);
+    measureKeys(host, typed);
   }
   host.stop();
   return 0;

@@ -53,6 +53,8 @@ struct PinyinTranslator::PageQuery {
   void find_live_paths(size_t first);
   void add_completions();
   void collect(const IndexedFastResult& fast);
+  // The live paths, one of each sequence of syllables.
+  std::vector<size_t> paths_to_look_up() const;
   void collect_all(const IndexedFastResult& fast);
   bool has_tail() const;
   void collect_with_tail(const IndexedFastResult& fast);

@@ -333,6 +333,16 @@ void PinyinTranslator::PageQuery::collect(const IndexedFastResult& fast) {
   }
 }
 
+std::vector<size_t> PinyinTranslator::PageQuery::paths_to_look_up() const {
+  std::vector<bool> known(paths.size());  // by `same_ids`
+  std::vector<size_t> distinct;
+  for (const size_t i : scratch.live_paths) {
+    if (!known[paths[i].same_ids]) distinct.push_back(i);
+    known[paths[i].same_ids] = true;
+  }
+  return distinct;
+}
+
 void PinyinTranslator::PageQuery::collect_all(const IndexedFastResult& fast) {
   const Stopwatch lookup_time;
   const auto most = static_cast<size_t>(needed);
@@ -341,11 +351,8 @@ void PinyinTranslator::PageQuery::collect_all(const IndexedFastResult& fast) {
     if (!collector.contains(candidate.text)) collector.offer(candidate);
   }
 
-  std::vector<bool> looked_up(paths.size());  // by `same_ids`
-  for (const size_t i : scratch.live_paths) {
+  for (const size_t i : paths_to_look_up()) {
     const Path& path = paths[i];
-    if (looked_up[path.same_ids]) continue;
-    looked_up[path.same_ids] = true;
     if (past_deadline()) {
       note_deadline();
       break;

@@ -132,11 +132,8 @@ bool PinyinTranslator::PageQuery::has_tail() const {
 void PinyinTranslator::PageQuery::collect_with_tail(const IndexedFastResult& fast) {
   PoolWords words(dict.candidate_store());
   for (const Candidate& candidate : fast.candidates) words.add(candidate, true);
-  std::vector<bool> looked_up(paths.size());  // by `same_ids`
-  for (const size_t i : scratch.live_paths) {
+  for (const size_t i : paths_to_look_up()) {
     const Path& path = paths[i];
-    if (looked_up[path.same_ids]) continue;
-    looked_up[path.same_ids] = true;
     if (past_deadline()) {
       note_deadline();
       break;
