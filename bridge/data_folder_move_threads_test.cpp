@@ -5,11 +5,11 @@
 #include <sys/resource.h>
 
 #include <fstream>
-#include <nlohmann/json.hpp>
 #include <stdexcept>
 #include <thread>
 
 #include "bridge/test_bridge.h"
+#include "platform/json.h"
 #include "service/datamove/data_folder.h"
 #include "service/datamove/move_status.h"
 

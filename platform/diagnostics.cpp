@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <limits>
 #include <mutex>
-#include <nlohmann/json.hpp>
 
 #include "platform/ascii.h"
 #include "platform/data_folders.h"
 #include "platform/directories.h"
 #include "platform/encodings.h"
 #include "platform/files.h"
+#include "platform/json.h"
 #include "platform/user_files.h"
 
 namespace mivora {

@@ -1,10 +1,10 @@
 #include "service/core.h"
 
 #include <cerrno>
-#include <nlohmann/json.hpp>
 #include <utility>
 
 #include "platform/files.h"
+#include "platform/json.h"
 #include "service/service_log.h"
 
 namespace kvb {

@@ -1,7 +1,6 @@
 // The steps of a start, in their order.
 
 #include <cerrno>
-#include <nlohmann/json.hpp>
 #include <utility>
 
 #include "engine/dict/dictionary_manifest.h"
@@ -10,6 +9,7 @@
 #include "platform/data_folders.h"
 #include "platform/directories.h"
 #include "platform/files.h"
+#include "platform/json.h"
 #include "platform/problem_log.h"
 #include "service/core.h"
 #include "service/service_log.h"

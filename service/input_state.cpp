@@ -1,7 +1,6 @@
 // The visible modes, which are the same in all sessions: how they change, reach a
 // session, and last until the next start.
 
-#include <nlohmann/json.hpp>
 #include <utility>
 
 #include "engine/input/engine.h"
@@ -9,6 +8,7 @@
 #include "engine/spelling/shuangpin_pack_info.h"
 #include "platform/data_folders.h"
 #include "platform/files.h"
+#include "platform/json.h"
 #include "platform/problem_log.h"
 #include "service/session_entry.h"
 #include "service/session_manager.h"

@@ -4,7 +4,6 @@
 #include <cerrno>
 #include <cstdio>
 #include <memory>
-#include <nlohmann/json.hpp>
 #include <unordered_set>
 #include <utility>
 
@@ -16,6 +15,7 @@
 #include "platform/data_folders.h"
 #include "platform/files.h"
 #include "platform/fnv1a.h"
+#include "platform/json.h"
 #include "platform/system_facts.h"
 
 namespace mivora {

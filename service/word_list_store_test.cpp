@@ -3,11 +3,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <nlohmann/json.hpp>
-
 #include "engine/dict/dict.h"
 #include "platform/data_folders.h"
 #include "platform/files.h"
+#include "platform/json.h"
 #include "platform/test_folder.h"
 
 namespace mivora::word_lists {

@@ -1,11 +1,10 @@
 #include "KolvaIME/headless/case_report.h"
 
-#include <nlohmann/json.hpp>
-
 #include "KolvaIME/headless/script_player.h"
 #include "KolvaIME/theme/theme.h"
 #include "KolvaIME/window/window_layout.h"
 #include "platform/encodings.h"
+#include "platform/json.h"
 
 namespace kolva {
 namespace {

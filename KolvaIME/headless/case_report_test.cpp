@@ -2,10 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include <nlohmann/json.hpp>
-
 #include "KolvaIME/adapter/toy_session.h"
 #include "KolvaIME/headless/script_player.h"
+#include "platform/json.h"
 
 namespace kolva {
 namespace {

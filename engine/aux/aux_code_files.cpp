@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <nlohmann/json.hpp>
 
 #include "engine/aux/aux_chars.h"
 #include "engine/aux/aux_code_table.h"
@@ -13,6 +12,7 @@
 #include "platform/data_folders.h"
 #include "platform/files.h"
 #include "platform/folder_walk.h"
+#include "platform/json.h"
 
 namespace mivora {
 namespace {

@@ -1,9 +1,8 @@
 #include "engine/config/color_schemes.h"
 
-#include <nlohmann/json.hpp>
-
 #include "engine/config/config.h"
 #include "engine/config/json_values.h"
+#include "platform/json.h"
 #include "platform/user_files.h"
 
 namespace mivora {

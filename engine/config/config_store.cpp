@@ -1,12 +1,12 @@
 #include "engine/config/config_store.h"
 
 #include <cerrno>
-#include <nlohmann/json.hpp>
 
 #include "engine/config/json_values.h"
 #include "formats/json_nesting.h"
 #include "platform/encodings.h"
 #include "platform/files.h"
+#include "platform/json.h"
 #include "platform/problem_log.h"
 
 namespace mivora {

@@ -6,10 +6,10 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <nlohmann/json.hpp>
 
 #include "platform/data_folders.h"
 #include "platform/files.h"
+#include "platform/json.h"
 #include "platform/test_folder.h"
 
 namespace mivora {

@@ -2,9 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include <nlohmann/json.hpp>
-
 #include "engine/skins/skin_package.h"
+#include "platform/json.h"
 
 namespace mivora {
 namespace {

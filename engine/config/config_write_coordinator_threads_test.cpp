@@ -3,11 +3,11 @@
 #include <cerrno>
 #include <filesystem>
 #include <future>
-#include <nlohmann/json.hpp>
 #include <thread>
 
 #include "engine/config/config_write_coordinator.h"
 #include "platform/data_folders.h"
+#include "platform/json.h"
 #include "platform/test_folder.h"
 
 namespace mivora {

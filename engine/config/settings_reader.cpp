@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <nlohmann/json.hpp>
 
 #include "engine/config/color_schemes.h"
 #include "engine/config/config.h"
@@ -9,6 +8,7 @@
 #include "engine/spelling/fuzzy_groups.h"
 #include "engine/spelling/pinyin_schemes.h"
 #include "formats/scheme_ref.h"
+#include "platform/json.h"
 #include "platform/user_files.h"
 
 namespace mivora {

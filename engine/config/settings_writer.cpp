@@ -1,10 +1,10 @@
 #include <algorithm>
-#include <nlohmann/json.hpp>
 
 #include "engine/config/config.h"
 #include "engine/config/settings_keys.h"
 #include "engine/spelling/fuzzy_groups.h"
 #include "engine/spelling/pinyin_schemes.h"
+#include "platform/json.h"
 
 namespace mivora {
 namespace {

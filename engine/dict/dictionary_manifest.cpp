@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
-#include <nlohmann/json.hpp>
 #include <set>
 #include <system_error>
 #include <thread>
@@ -17,6 +16,7 @@
 #include "platform/ascii.h"
 #include "platform/data_folders.h"
 #include "platform/files.h"
+#include "platform/json.h"
 #include "platform/sha256.h"
 #include "platform/user_files.h"
 

@@ -2,9 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include <nlohmann/json.hpp>
-
 #include "platform/files.h"
+#include "platform/json.h"
 #include "platform/sha256.h"
 #include "platform/test_folder.h"
 

@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
-#include <nlohmann/json.hpp>
 #include <tuple>
 #include <utility>
 
 #include "engine/config/json_values.h"
 #include "platform/ascii.h"
 #include "platform/files.h"
+#include "platform/json.h"
 #include "platform/user_files.h"
 
 namespace mivora {

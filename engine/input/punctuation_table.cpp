@@ -1,9 +1,9 @@
 #include "engine/input/punctuation_table.h"
 
-#include <nlohmann/json.hpp>
 #include <utility>
 
 #include "engine/input/output_composer.h"
+#include "platform/json.h"
 #include "platform/user_files.h"
 
 namespace mivora {

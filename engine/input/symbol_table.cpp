@@ -1,9 +1,9 @@
 #include "engine/input/symbol_table.h"
 
 #include <algorithm>
-#include <nlohmann/json.hpp>
 #include <utility>
 
+#include "platform/json.h"
 #include "platform/user_files.h"
 
 namespace mivora {

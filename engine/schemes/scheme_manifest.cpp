@@ -1,12 +1,12 @@
 #include "engine/schemes/scheme_manifest.h"
 
 #include <algorithm>
-#include <nlohmann/json.hpp>
 #include <set>
 
 #include "engine/schemes/manifest_reader.h"
 #include "formats/scheme_ref.h"
 #include "formats/visible_text.h"
+#include "platform/json.h"
 
 namespace mivora {
 namespace {

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <array>
-#include <nlohmann/json.hpp>
 #include <span>
 
 #include "engine/schemes/manifest_reader.h"
 #include "engine/schemes/shuangpin_encoder.h"
 #include "formats/visible_text.h"
+#include "platform/json.h"
 
 namespace mivora {
 namespace {

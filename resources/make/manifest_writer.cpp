@@ -1,9 +1,8 @@
 #include "resources/make/manifest_writer.h"
 
-#include <nlohmann/json.hpp>
-
 #include "engine/spelling/pinyin_schemes.h"
 #include "platform/files.h"
+#include "platform/json.h"
 #include "platform/sha256.h"
 
 namespace kolva::resources {

@@ -1,8 +1,7 @@
 // The settings application asks about the user's data folder, and lets it move.
 
-#include <nlohmann/json.hpp>
-
 #include "platform/directories.h"
+#include "platform/json.h"
 #include "service/core.h"
 #include "service/datamove/check.h"
 #include "service/datamove/copy.h"
