@@ -40,4 +40,12 @@ int wire_errno(int error) {
   return error >= 0 && error <= kLastShared ? error : EIO;
 }
 
+int errno_from_wire(int number) {
+  const auto* found =
+      std::find_if(std::begin(kNumbers), std::end(kNumbers),
+                   [&](const Number& known) { return known.on_the_wire == number; });
+  if (found != std::end(kNumbers)) return found->here;
+  return number >= 0 && number <= kLastShared ? number : EIO;
+}
+
 }  // namespace kolva::platform
