@@ -64,6 +64,9 @@ TEST(WireErrno, UsesTheNumbersOfItsPeers) {
   EXPECT_EQ(wire_errno(EOVERFLOW), 84);
   EXPECT_EQ(wire_errno(ECANCELED), 89);
   EXPECT_EQ(wire_errno(ENOKEY), EIO);
+  for (const int error : {ENOENT, EAGAIN, EDEADLK, ELOOP, EILSEQ, EOVERFLOW, ECANCELED}) {
+    EXPECT_EQ(errno_from_wire(wire_errno(error)), error);
+  }
 }
 
 }  // namespace
