@@ -7,6 +7,14 @@ find_package(ZLIB REQUIRED)
 find_package(nlohmann_json REQUIRED)
 find_package(GTest REQUIRED)
 
+# The library that runs neural models, as script/bootstrap leaves it. Without it
+# everything still builds, and answers that there is no model.
+set(cache "$ENV{XDG_CACHE_HOME}")
+if(NOT cache)
+  set(cache "$ENV{HOME}/.cache")
+endif()
+set(KOLVA_ONNX_RUNTIME "${cache}/kolva/onnxruntime-1.26.0" CACHE PATH "Folder of ONNX Runtime")
+
 option(KOLVA_WERROR "Treat warnings as errors" OFF)
 option(KOLVA_BENCH "Build the benchmarks" OFF)
 if(KOLVA_BENCH)
