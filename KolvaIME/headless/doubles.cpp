@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "KolvaIME/window/graphemes.h"
 #include "platform/encodings.h"
+#include "platform/graphemes.h"
 
 namespace kolva {
 
@@ -74,7 +74,7 @@ void RecordingWindow::clearHandlers(const std::shared_ptr<const void>& oldOwner)
 }
 
 double FixedMeasurer::width(std::string_view text, const FontSpec& font) const {
-  return font.size * static_cast<double>(graphemes(text).size());
+  return font.size * static_cast<double>(platform::graphemes(text).size());
 }
 
 double FixedMeasurer::lineHeight(const FontSpec& font) const { return font.size; }

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "KolvaIME/window/graphemes.h"
 #include "platform/characters.h"
+#include "platform/graphemes.h"
 
 namespace kolva {
 namespace {
@@ -43,7 +43,7 @@ std::vector<std::string> breakableTokens(std::string_view text) {
     tokens.push_back(std::move(current));
     current.clear();
   };
-  for (std::string_view character : graphemes(text)) {
+  for (std::string_view character : platform::graphemes(text)) {
     if (isIdeographic(character)) {
       if (!current.empty() && !current.ends_with(noBreakSpace)) close();
       current += character;
@@ -115,7 +115,7 @@ std::vector<std::string> wrapGlossLines(std::string_view text, double width,
       line = token;
       continue;
     }
-    for (std::string_view character : graphemes(token)) {
+    for (std::string_view character : platform::graphemes(token)) {
       if (!line.empty() && !fits(line + std::string(character))) endLine();
       line += character;
     }
@@ -129,7 +129,7 @@ std::string truncateMiddle(const std::string& text, const FontSpec& font, double
   const auto width = [&](std::string_view piece) { return measurer.width(piece, font); };
   if (width(text) <= availableWidth) return text;
 
-  const std::vector<std::string_view> characters = graphemes(text);
+  const std::vector<std::string_view> characters = platform::graphemes(text);
   const size_t n = characters.size();
   const auto prefix = [&](size_t count) {
     return count == 0 ? std::string_view()

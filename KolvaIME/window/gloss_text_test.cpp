@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "KolvaIME/headless/doubles.h"
-#include "KolvaIME/window/graphemes.h"
+#include "platform/graphemes.h"
 
 namespace kolva {
 namespace {
@@ -13,12 +13,15 @@ using testing::ElementsAre;
 
 const std::string twoSenses = "n.\x1F解释\x1Ev.\x1F做\x1E\x1Ex\x1F";
 
-double tenEach(std::string_view text) { return 10 * static_cast<double>(graphemes(text).size()); }
+double tenEach(std::string_view text) {
+  return 10 * static_cast<double>(platform::graphemes(text).size());
+}
 
 TEST(Graphemes, AreWhatAReaderCounts) {
-  EXPECT_THAT(graphemes("a中é"), ElementsAre("a", "中", "é"));
-  EXPECT_THAT(graphemes("e\u0301x"), ElementsAre("e\u0301", "x"));
-  EXPECT_THAT(graphemes("👨‍👩‍👧好"), ElementsAre("👨‍👩‍👧", "好"));
+  EXPECT_THAT(platform::graphemes("a中é"), ElementsAre("a", "中", "é"));
+  EXPECT_THAT(platform::graphemes("e\u0301x"), ElementsAre("e\u0301", "x"));
+  EXPECT_THAT(platform::graphemes("👨‍👩‍👧好"),
+              ElementsAre("👨‍👩‍👧", "好"));
 }
 
 TEST(GlossText, ListsTheSenses) {

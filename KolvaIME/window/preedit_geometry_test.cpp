@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "KolvaIME/window/graphemes.h"
+#include "platform/graphemes.h"
 
 namespace kolva {
 namespace {
@@ -26,7 +26,7 @@ PreeditGeometry lay(const PreeditInput& input, double currentWidth = 400, bool a
        .currentWidth = currentWidth,
        .auxError = auxError,
        .markAuxError = markAuxError,
-       .measure = [](std::string_view text) { return 10.0 * graphemes(text).size(); }});
+       .measure = [](std::string_view text) { return 10.0 * platform::graphemes(text).size(); }});
 }
 
 std::vector<std::pair<std::string, Kind>> runs(const PreeditGeometry& line) {

@@ -1,4 +1,4 @@
-#include "KolvaIME/window/graphemes.h"
+#include "platform/graphemes.h"
 
 #include <unicode/brkiter.h>
 #include <unicode/utext.h>
@@ -7,7 +7,7 @@
 
 #include "platform/characters.h"
 
-namespace kolva {
+namespace kolva::platform {
 namespace {
 
 // Characters that nothing joins, as long as all of a text are such: Latin
@@ -49,4 +49,4 @@ std::vector<std::string_view> graphemes(std::string_view text) {
   return result;
 }
 
-}  // namespace kolva
+}  // namespace kolva::platform
