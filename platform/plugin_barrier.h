@@ -22,7 +22,8 @@ std::string plugin_guard_path();
 PluginBarrier plugin_barrier();
 const char* plugin_barrier_name(PluginBarrier barrier);
 
-// True for a guard that this process started and for all that descends from it.
+// True for a guard that this process started, for all that descends from it, and for
+// a process that has ended: nobody can tell any more whose it was.
 bool is_plugin_process(int32_t pid);
 
 }  // namespace kolva::platform

@@ -35,6 +35,35 @@ TEST(ProcessTable, FindsTheProcessesOfOneChildProgram) {
 
   ::kill(sleep_pid, SIGKILL);
   ::pclose(shell);
+  EXPECT_TRUE(belongs_to_child(shell_pid, program));  // gone: it might have been
+}
+
+TEST(ProcessTable, FollowsAnyNumberOfParents) {
+  int said[2];
+  int ends[2];
+  ASSERT_EQ(::pipe(said), 0);
+  ASSERT_EQ(::pipe(ends), 0);
+  const pid_t child = ::fork();
+  if (child == 0) {
+    for (int depth = 0; depth < 40; ++depth) {
+      const pid_t next = ::fork();
+      if (next == 0) continue;
+      ::close(ends[1]);
+      ::waitpid(next, nullptr, 0);
+      ::_exit(0);
+    }
+    ::close(ends[1]);
+    pid_t self = ::getpid();
+    const ssize_t written = ::write(said[1], &self, sizeof(self));
+    ::_exit(written > 0 && ::read(ends[0], &self, sizeof(self)) == 0 ? 0 : 1);
+  }
+  pid_t deepest = 0;
+  ASSERT_EQ(::read(said[0], &deepest, sizeof(deepest)), ssize_t{sizeof(deepest)});
+  const std::string program = process_executable_path("self");
+  EXPECT_TRUE(belongs_to_child(deepest, program));
+  EXPECT_FALSE(belongs_to_child(deepest, program + "x"));
+  for (const int fd : {said[0], said[1], ends[0], ends[1]}) ::close(fd);
+  ::waitpid(child, nullptr, 0);
 }
 
 }  // namespace

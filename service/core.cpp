@@ -133,6 +133,7 @@ void Core::apply_settings(const std::shared_ptr<const mivora::Config>& config) {
                                   advanced.aux_code_scheme);
   adopt_config(config, json);
   if (deliver_config) deliver_config(json);
+  publish_control_snapshot();
 }
 
 // The user's files

@@ -20,17 +20,15 @@
 #include "engine/config/config_write_coordinator.h"
 #include "engine/dict/dictionary_monitor.h"
 #include "service/aux_code_service.h"
+#include "service/control/control_server.h"
 #include "service/phrase_service.h"
 #include "service/savers.h"
 #include "service/session_manager.h"
 #include "service/voice_feature.h"
 
-namespace mivora {
-enum class ControlMessageType : uint16_t;
-namespace plugin {
+namespace mivora::plugin {
 struct Question;
-}
-}  // namespace mivora
+}  // namespace mivora::plugin
 
 namespace kvb {
 
@@ -144,6 +142,15 @@ class Core {
   bool start_settings_writer();
   bool start_workers(const std::string& manifest, const mivora::Config& config);
 
+  // control/core_control.cpp
+  void start_control_server(const StartParams& params);
+  void stop_control_server();
+  void publish_control_snapshot();
+  bool handle_control_mutation(mivora::UserConfigMutationKind kind, const std::string& text,
+                               uint64_t* error);
+  bool handle_control_request(mivora::ControlMessageType type, const std::string& text,
+                              mivora::ControlMessageType* reply_type, std::string* reply);
+
   void apply_settings(const std::shared_ptr<const mivora::Config>& config);
   void adopt_config(const std::shared_ptr<const mivora::Config>& config, std::string json);
   bool save_user_files(bool final);
@@ -170,6 +177,10 @@ class Core {
   mivora::PhraseService phrase_service_;
   mivora::AuxCodeService aux_code_service_;
   mivora::DiagnosticLogMaintenanceWorker log_maintenance_;
+
+  mivora::ControlServer control_server_;
+  std::function<void(mivora::ControlMessageType)> control_hook_;
+  std::atomic<bool> control_running_{false};
 
   std::thread table_reader_;  // short-lived
 

@@ -57,7 +57,7 @@ bool Core::exit_sequence() {
     sound &= guarded(name, end);
   };
   const auto nothing = [] {};
-  step("control", nothing);
+  step("control", [this] { stop_control_server(); });
   step("plugins", nothing);
   if (std::exchange(voice_started_, false)) step("voice", [this] { voice_feature_->stop(); });
   step("translator", nothing);

@@ -23,7 +23,7 @@ std::string process_executable_path(const std::string& process) {
 
 int process_parent(const std::string& process) {
   std::FILE* file = std::fopen(("/proc/" + process + "/stat").c_str(), "re");
-  if (!file) return 0;
+  if (!file) return -1;
   std::array<char, 1024> buffer;
   const size_t length = std::fread(buffer.data(), 1, buffer.size() - 1, file);
   std::fclose(file);
@@ -34,19 +34,18 @@ int process_parent(const std::string& process) {
   int parent = 0;
   if (name_end == std::string_view::npos ||
       std::sscanf(buffer.data() + name_end, ") %*c %d", &parent) != 1) {
-    return 0;
+    return -1;
   }
   return parent;
 }
 
 bool belongs_to_child(int pid, const std::string& program) {
-  constexpr int kLongestChain = 32;
   const int self = ::getpid();
-  if (program.empty() || pid == self) return false;
-  for (int i = 0; i < kLongestChain && pid > 1; ++i) {
+  while (pid > 0 && pid != self) {
     const std::string process = std::to_string(pid);
     const int parent = process_parent(process);
-    if (parent == self) return process_executable_path(process) == program;
+    if (parent < 0) return true;
+    if (parent == self) return !program.empty() && process_executable_path(process) == program;
     pid = parent;
   }
   return false;

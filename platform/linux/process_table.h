@@ -10,11 +10,12 @@ namespace kolva::platform {
 // it cannot be read.
 std::string process_executable_path(const std::string& process);
 
-// 0 when it cannot be read.
+// -1 when it cannot be read, 0 when there is none.
 int process_parent(const std::string& process);
 
-// True for a child of this process that runs `program` (a resolved path), and for
-// what descends from it, up to 32 processes in a row.
+// True for a child of this process that runs `program` (a resolved path), for what
+// descends from it, and for a process that cannot be read: it may have ended on
+// purpose.
 bool belongs_to_child(int pid, const std::string& program);
 
 }  // namespace kolva::platform

@@ -1,0 +1,76 @@
+// The service's side of the control channel: what each message does.
+
+#include <cerrno>
+
+#include "platform/plugin_barrier.h"
+#include "service/core.h"
+#include "service/service_log.h"
+
+namespace kvb {
+
+using mivora::ControlMessageType;
+using mivora::UserConfigMutationKind;
+
+void Core::start_control_server(const StartParams& params) {
+  if (!params.runs_background_workers || params.control_channel.empty()) return;
+  const std::string folder = params.control_socket_dir.empty()
+                                 ? mivora::make_control_socket_folder()
+                                 : params.control_socket_dir;
+  const std::string path = mivora::control_socket_path(params.control_channel, folder);
+  {
+    std::lock_guard lock(mutex_);
+    control_socket_path_ = path;
+  }
+  control_hook_ = params.control_handler_hook;
+  mivora::ControlSocketOptions options;
+  options.refuse_peer = kolva::platform::is_plugin_process;
+  control_running_ =
+      control_server_.start([this] { return runtime_json(); },
+                            [this](auto kind, const auto& text, auto* error) {
+                              return handle_control_mutation(kind, text, error);
+                            },
+                            [this](auto type, const auto& text, auto* reply_type, auto* reply) {
+                              return handle_control_request(type, text, reply_type, reply);
+                            },
+                            path, options);
+  if (!control_running_) {
+    log_error_code("control server not started; the engine runs without it", errno);
+    return;
+  }
+  log_info("control server started");
+  publish_control_snapshot();  // settings may have changed meanwhile
+}
+
+void Core::stop_control_server() {
+  if (control_running_.exchange(false)) control_server_.stop();
+}
+
+void Core::publish_control_snapshot() {
+  if (control_running_ && !control_server_.publish_snapshot()) {
+    log_error("control snapshot not published (too large)");
+  }
+}
+
+bool Core::handle_control_mutation(UserConfigMutationKind kind, const std::string& text,
+                                   uint64_t* error) {
+  if (control_hook_) {
+    control_hook_(kind == UserConfigMutationKind::Replace ? ControlMessageType::replaceUserConfig
+                                                          : ControlMessageType::patchUserConfig);
+  }
+  std::string unused;
+  return settings_writer_.submit(kind, text, &unused, error);
+}
+
+bool Core::handle_control_request(ControlMessageType type, const std::string& text,
+                                  ControlMessageType* reply_type, std::string* reply) {
+  if (control_hook_) control_hook_(type);
+  switch (type) {
+    case ControlMessageType::dataFolderRequest:
+      *reply_type = ControlMessageType::dataFolderResult;
+      return handle_data_folder_request(text, reply);
+    default:
+      return false;
+  }
+}
+
+}  // namespace kvb

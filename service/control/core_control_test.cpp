@@ -1,0 +1,94 @@
+#include <thread>
+
+#include "protocols/control_client.h"
+#include "service/test_service.h"
+
+namespace kvb {
+namespace {
+
+using mivora::ControlMessage;
+using mivora::ControlMessageType;
+using mivora::control_socket::Deadline;
+using mivora::control_socket::Fd;
+
+Deadline soon() { return Deadline::after_ms(60'000); }
+
+class CoreControlTest : public ServiceTest {
+ protected:
+  void SetUp() override {
+    ServiceTest::SetUp();
+    params_.runs_background_workers = true;
+    params_.control_channel = "ime";
+    params_.control_socket_dir = sockets_.path();
+    start();
+    path_ = core_->control_socket_path();
+  }
+
+  Fd connect() {
+    Fd fd;
+    EXPECT_EQ(mivora::control_socket::connect_socket(path_, {}, soon(), -1, &fd), 0);
+    return fd;
+  }
+  static void write(const Fd& fd, const std::vector<uint8_t>& bytes) {
+    EXPECT_EQ(mivora::control_socket::write_frame(fd.get(), -1, soon(), bytes), 0);
+  }
+  static ControlMessage read(const Fd& fd) {
+    ControlMessage message;
+    EXPECT_EQ(mivora::control_socket::read_frame(fd.get(), -1, soon(), &message), 0);
+    return message;
+  }
+  static ControlMessage ask(const Fd& fd, ControlMessageType type, const std::string& payload) {
+    std::vector<uint8_t> packet;
+    EXPECT_TRUE(mivora::build_control_packet(type, {}, payload, &packet));
+    write(fd, packet);
+    return read(fd);
+  }
+
+  const kolva::platform::TestFolder sockets_;
+  std::string path_;
+};
+
+TEST_F(CoreControlTest, ChangesSettingsAndTellsEverybodyOnce) {
+  const Fd reader = connect();
+  const auto subscribe = mivora::encode_control_subscribe({1});
+  const ControlMessage first = ask(reader, ControlMessageType::subscribe, subscribe);
+  EXPECT_EQ(first.payload, core_->runtime_json());
+
+  const Fd editor = connect();
+  const char* done = "\1\0\0\0\0\0\0\0";
+  const char* illegal = "\0\0\0\0\x5c\0\0\0";
+  const auto patch = [&](const char* json) {
+    return ask(editor, ControlMessageType::patchUserConfig, json);
+  };
+  const ControlMessage changed = patch(R"({"voice":{"enable":true}})");
+  EXPECT_EQ(changed.payload, std::string(done, 8));
+  EXPECT_EQ(changed.generation.revision, first.generation.revision + 1);
+  EXPECT_EQ(patch("{").payload, std::string(illegal, 8));
+  EXPECT_EQ(patch(R"({"voice":{"enable":true}})").generation, changed.generation);
+
+  const ControlMessage heard = read(reader);
+  EXPECT_EQ(heard.generation, changed.generation);
+  EXPECT_EQ(heard.payload, core_->runtime_json());
+}
+
+TEST_F(CoreControlTest, EndsWithTheSameSettingsForAllWhenTwoEdit) {
+  std::vector<std::thread> editors;
+  for (const char* key : {"page_size", "min_code_length"}) {
+    editors.emplace_back([this, key] {
+      const Fd editor = connect();
+      for (int i = 0; i < 100; ++i) {
+        const std::string json =
+            std::string("{\"engine\":{\"") + key + "\":" + std::to_string(3 + i % 5) + "}}";
+        ask(editor, ControlMessageType::patchUserConfig, json);
+      }
+    });
+  }
+  for (std::thread& editor : editors) editor.join();
+  const Fd reader = connect();
+  EXPECT_EQ(
+      ask(reader, ControlMessageType::subscribe, mivora::encode_control_subscribe({1})).payload,
+      core_->runtime_json());
+}
+
+}  // namespace
+}  // namespace kvb
