@@ -97,9 +97,10 @@ Ort::SessionOptions common_options(const SessionSettings& settings) {
 
 // The library does not compare the shape with the data that it is given.
 bool holds(const Shape& shape, size_t count) {
+  if (std::find(shape.begin(), shape.end(), 0) != shape.end()) return count == 0;
   size_t elements = 1;
   for (const int64_t size : shape) {
-    if (size < 0 || (size > 0 && elements > count / static_cast<size_t>(size))) return false;
+    if (size < 0 || elements > count / static_cast<size_t>(size)) return false;
     elements *= static_cast<size_t>(size);
   }
   return elements == count;
