@@ -6,6 +6,9 @@ find_package(OpenSSL REQUIRED)
 find_package(ZLIB REQUIRED)
 find_package(nlohmann_json REQUIRED)
 find_package(GTest REQUIRED)
+find_package(Qt6 REQUIRED COMPONENTS Core DBus Widgets)
+find_package(PkgConfig REQUIRED)
+pkg_check_modules(IBUS REQUIRED IMPORTED_TARGET ibus-1.0)
 
 # The library that runs neural models, as script/bootstrap leaves it. Without it
 # everything still builds, and answers that there is no model.
@@ -55,14 +58,16 @@ file(RELATIVE_PATH KOLVA_TEST_DATA "${CMAKE_BINARY_DIR}" "${KOLVA_DATA}")
 set(KOLVA_TEST_START "${CMAKE_SOURCE_DIR}/cmake/test_start.cpp")
 set_source_files_properties("${KOLVA_TEST_START}" PROPERTIES SKIP_PRECOMPILE_HEADERS ON)
 
-# kolva_library(name SOURCES folder... [EXCEPT folder...] LINKS target... [TEST_LINKS target...])
+# kolva_library(name SOURCES folder... [EXCEPT folder...] LINKS target...
+#               [TEST_LINKS target...] [MOC])
 #
 # One static library from every .cpp below the folders, and one test program
 # `name_test` from every x_test.cpp. Tests in x_threads_test.cpp also run under
 # the thread sanitizer, and are the only ones built there. A main.cpp belongs
-# to a program, an x_bench.cpp to the benchmarks.
+# to a program, an x_bench.cpp to the benchmarks. MOC: for Qt classes with signals
+# or slots; one that a .cpp file declares needs `#include "x.moc"` at its end.
 function(kolva_library name)
-  cmake_parse_arguments(PARSE_ARGV 1 ARG "" "" "SOURCES;EXCEPT;LINKS;TEST_LINKS")
+  cmake_parse_arguments(PARSE_ARGV 1 ARG "MOC" "" "SOURCES;EXCEPT;LINKS;TEST_LINKS")
   set(files)
   foreach(folder IN LISTS ARG_SOURCES)
     file(GLOB_RECURSE found CONFIGURE_DEPENDS "${CMAKE_SOURCE_DIR}/${folder}/*.cpp")
@@ -90,6 +95,11 @@ function(kolva_library name)
   endif()
   target_include_directories(${name} ${scope} "${CMAKE_SOURCE_DIR}")
   target_link_libraries(${name} ${scope} ${ARG_LINKS} Threads::Threads)
+  if(ARG_MOC AND files)
+    # GLib's headers use Qt's short keywords as names.
+    set_target_properties(${name} PROPERTIES AUTOMOC ON)
+    target_compile_definitions(${name} PUBLIC QT_NO_KEYWORDS)
+  endif()
 
   if(tests)
     add_executable(${name}_test ${tests} "${KOLVA_TEST_START}")
