@@ -144,6 +144,7 @@ int typeShare(const std::vector<Sentence>& sentences, Task task, size_t first, s
     std::fprintf(stderr, "accuracy: the engine did not start: %s\n", error.message.c_str());
     return 1;
   }
+  const Typist first_session(*service);  // has the model loaded
   if (task.model && !waitForModel()) {
     std::fputs("accuracy: the model did not load\n", stderr);
     return 1;
