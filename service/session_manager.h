@@ -32,9 +32,10 @@
 
 #include "engine/config/input_mode.h"
 #include "engine/config/model_providers.h"
+#include "engine/lexicon/manual_candidate_order.h"
+#include "formats/user_data_results.h"
 #include "service/process_key_result.h"
 #include "service/shared_resources.h"
-#include "service/user_data_results.h"
 
 namespace mivora {
 
