@@ -27,6 +27,7 @@
 #include "service/voice_feature.h"
 
 namespace mivora::plugin {
+class Host;
 struct Question;
 }  // namespace mivora::plugin
 
@@ -139,6 +140,7 @@ class Core {
 
   // core_start.cpp
   void warm_tables();
+  void start_plugin_host(const mivora::Config& config);
   bool start_settings_writer();
   bool start_workers(const std::string& manifest, const mivora::Config& config);
 
@@ -167,6 +169,7 @@ class Core {
   std::function<bool()> fail_apply_for_testing_;
   std::function<void(const char*)> exit_step_hook_;
 
+  std::unique_ptr<mivora::plugin::Host> plugin_host_;  // outlives those who ask it
   mivora::SessionManager session_manager_;
   std::unique_ptr<VoiceFeature> voice_feature_;
   bool voice_started_ = false;

@@ -12,6 +12,7 @@
 #include "platform/json.h"
 #include "platform/problem_log.h"
 #include "service/core.h"
+#include "service/plugins/host_ranking.h"
 #include "service/service_log.h"
 
 namespace kvb {
@@ -122,6 +123,7 @@ bool Core::start(const StartParams& params, StartFailure* failure) {
   adopt_config(config, runtime_json_of(*config));
 
   // Everything that runs beside the sessions
+  start_plugin_host(*config);
   if (params.voice) voice_feature_ = params.voice();
   if (voice_feature_) {
     voice_feature_->start(session_manager_, config, nullptr);
@@ -158,6 +160,22 @@ void Core::warm_tables() {
   table_reader_ = std::thread([] {
     mivora::EnglishLexicon::shared();
     mivora::UModeTable::shared();
+  });
+}
+
+void Core::start_plugin_host(const mivora::Config& config) {
+  using mivora::plugin::Capability;
+  using mivora::plugin::HostRanking;
+  plugin_host_ = std::make_unique<mivora::plugin::Host>(mivora::plugin::HostOptions::for_user());
+  mivora::plugin::Host& host = *plugin_host_;
+  host.set_context_caps(config.context);
+  host.configure(config.plugins);
+  session_manager_.set_plugin_rankings(std::make_unique<HostRanking>(host, Capability::rank),
+                                       std::make_unique<HostRanking>(host, Capability::compose));
+  session_manager_.set_plugin_next_words([&host](const std::string& context,
+                                                 const std::string& language, size_t count,
+                                                 double min_probability) {
+    return mivora::plugin::next_words_from_plugin(host, context, language, count, min_probability);
   });
 }
 

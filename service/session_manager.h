@@ -24,6 +24,7 @@
 #include <memory>
 #include <mutex>
 #include <nlohmann/json_fwd.hpp>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -74,6 +75,11 @@ class SessionManager {
   // In place of the next-word model: (context, language, count).
   using NextWordsSource =
       std::function<std::vector<std::string>(const std::string&, const std::string&, size_t)>;
+
+  // The same from a plugin: nothing when it doesn't answer.
+  using PluginNextWords = std::function<std::optional<std::vector<std::string>>(
+      const std::string& context, const std::string& language, size_t count,
+      double min_probability)>;
 
   SessionManager();
   ~SessionManager();
@@ -195,6 +201,7 @@ class SessionManager {
   // Before the background work starts; either may be null.
   void set_plugin_rankings(std::unique_ptr<plugin::RankingClient> rank,
                            std::unique_ptr<plugin::RankingClient> compose);
+  void set_plugin_next_words(PluginNextWords source) { plugin_next_words_ = std::move(source); }
   bool set_plugins_allowed(uint32_t session, bool allowed);
   bool voice_plugin_allowed(uint32_t session);
   void plugins_reconfigured();
@@ -295,6 +302,7 @@ class SessionManager {
   PatchHandler patch_handler_;
   NotifierFactory notifier_factory_;
   NextWordsSource next_words_source_;
+  PluginNextWords plugin_next_words_;  // set before the background work starts
   std::unique_ptr<SessionWorker> continuation_worker_;
   std::unique_ptr<SessionWorker> next_words_worker_;
   std::unique_ptr<SessionWorker> rank_worker_;

@@ -132,7 +132,12 @@ int exit_status(int plugin) {
   kill_descendants();
   ::kill(-plugin, SIGKILL);
   ::kill(plugin, SIGKILL);
-  ::_exit(exit_status(plugin));
+  const int status = exit_status(plugin);
+  // What loses its parent becomes the guard's child: until there is none.
+  do {
+    kill_descendants();
+  } while (::waitpid(-1, nullptr, 0) > 0 || errno == EINTR);
+  ::_exit(status);
 }
 
 // Waits for orphans of the plugin; true when the plugin itself has ended.
