@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "platform/plugin_barrier.h"
+#include "service/control/lexicon_requests.h"
 #include "service/core.h"
 #include "service/service_log.h"
 
@@ -65,6 +66,9 @@ bool Core::handle_control_request(ControlMessageType type, const std::string& te
                                   ControlMessageType* reply_type, std::string* reply) {
   if (control_hook_) control_hook_(type);
   switch (type) {
+    case ControlMessageType::lexiconRequest:
+      *reply_type = ControlMessageType::lexiconResult;
+      return mivora::handle_lexicon_control_request(session_manager_, text, reply);
     case ControlMessageType::dataFolderRequest:
       *reply_type = ControlMessageType::dataFolderResult;
       return handle_data_folder_request(text, reply);

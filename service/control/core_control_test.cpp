@@ -90,5 +90,38 @@ TEST_F(CoreControlTest, EndsWithTheSameSettingsForAllWhenTwoEdit) {
       core_->runtime_json());
 }
 
+TEST_F(CoreControlTest, ListsAndChangesTheUsersWords) {
+  const Fd editor = connect();
+  const auto request = [&](const std::string& operation, const std::string& resource,
+                           const std::string& members) {
+    return ask(editor, ControlMessageType::lexiconRequest,
+               R"({"kind":"pinyin","operation":")" + operation + R"(","resource":")" + resource +
+                   "\"" + members + "}")
+        .payload;
+  };
+  const auto error = [](int code) {
+    return testing::HasSubstr("\"error_code\":" + std::to_string(code) + ",");
+  };
+  const std::string word = R"(,"code":"keerwa","text":"柯尔娃","syllables":"ke:er:wa")";
+  EXPECT_THAT(request("add", "user_lexicon", word), error(0));
+  EXPECT_THAT(request("add", "candidate_preference", word), error(45));
+  EXPECT_THAT(request("add", "user_lexicon", R"(,"code":"柯尔娃","text":"keerwa")"), error(92));
+  EXPECT_THAT(
+      request("add", "user_lexicon", R"(,"code":"a","text":")" + std::string(256, 'x') + "\""),
+      error(84));
+  EXPECT_THAT(
+      request("query", "user_lexicon", R"(,"query":"","offset":0,"limit":9)"),
+      AllOf(error(0), testing::HasSubstr(R"("code":"keerwa")"), testing::HasSubstr("柯尔娃")));
+  const uint32_t session = core_->create_session(0);
+  EXPECT_THAT(texts(type(session, "keerwa")), testing::Contains("柯尔娃"));
+  EXPECT_THAT(request("set_candidate_order", "manual_candidate_order",
+                      R"(,"code":"shi","expected_version":1,"entries":[])"),
+              error(70));
+  EXPECT_THAT(
+      request("delete", "user_lexicon", R"(,"entries":[{"code":"keerwa","text":"柯尔娃"}])"),
+      error(0));
+  EXPECT_THAT(request("clear", "user_lexicon", ""), error(45));
+}
+
 }  // namespace
 }  // namespace kvb
