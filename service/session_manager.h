@@ -40,6 +40,7 @@
 
 namespace mivora {
 
+class Dict;
 class SessionWorker;
 struct CandidateStateToken;
 struct SessionEntry;
@@ -145,6 +146,16 @@ class SessionManager {
   void set_config_patch_handler(PatchHandler handler);
   IPCStatus reload_dictionaries();
   bool reload_punctuation(const std::string& path);
+
+  // The dictionaries as they are now; either may be missing.
+  struct Dictionaries {
+    std::shared_ptr<Dict> pinyin;
+    std::shared_ptr<Dict> wubi;
+  };
+  Dictionaries dictionaries() const;
+  // Runs `change` while nobody else changes words or reloads a dictionary. It must not
+  // call this object.
+  void change_dictionaries(const std::function<void(const Dictionaries&)>& change);
 
   // The user's words and choices. Codes: 0 done, 1 refused or not saved, 100 no
   // dictionary of that kind.

@@ -171,6 +171,16 @@ ManualCandidateOrderEntry order_entry(const Candidate& candidate) {
 
 }  // namespace
 
+SessionManager::Dictionaries SessionManager::dictionaries() const {
+  return {resources_.dict_for_kind(UserDictKind::pinyin),
+          resources_.dict_for_kind(UserDictKind::wubi)};
+}
+
+void SessionManager::change_dictionaries(const std::function<void(const Dictionaries&)>& change) {
+  std::lock_guard operation(operations_mutex_);
+  change(dictionaries());
+}
+
 uint32_t SessionManager::add_user_entry(UserDictKind kind, const std::string& code,
                                         const std::string& text, const std::string& syllables) {
   if (code.empty() || text.empty()) return kRefused;

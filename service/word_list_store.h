@@ -62,6 +62,7 @@ void fill_counts(const ResolvedWordList& list, WordListInfo* info);
 std::string file_name_of(std::string_view path);
 std::string stem_of(std::string_view file_name);
 std::string first_characters(std::string_view text, size_t count);
+std::string checksum_of(std::string_view bytes);
 std::string file_checksum(const std::string& path);  // empty: unreadable or over 64 MiB
 std::string local_time_text();
 

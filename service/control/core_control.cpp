@@ -6,6 +6,7 @@
 #include "service/control/lexicon_requests.h"
 #include "service/core.h"
 #include "service/service_log.h"
+#include "service/word_list_requests.h"
 
 namespace kvb {
 
@@ -69,6 +70,9 @@ bool Core::handle_control_request(ControlMessageType type, const std::string& te
     case ControlMessageType::lexiconRequest:
       *reply_type = ControlMessageType::lexiconResult;
       return mivora::handle_lexicon_control_request(session_manager_, text, reply);
+    case ControlMessageType::wordListRequest:
+      *reply_type = ControlMessageType::wordListResult;
+      return mivora::WordListRequests(session_manager_).handle(text, reply);
     case ControlMessageType::dataFolderRequest:
       *reply_type = ControlMessageType::dataFolderResult;
       return handle_data_folder_request(text, reply);
