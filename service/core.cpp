@@ -5,6 +5,7 @@
 
 #include "platform/files.h"
 #include "platform/json.h"
+#include "service/plugins/admin.h"
 #include "service/plugins/host.h"
 #include "service/service_log.h"
 

@@ -27,6 +27,7 @@
 #include "service/voice_feature.h"
 
 namespace mivora::plugin {
+class Admin;
 class Host;
 struct Question;
 }  // namespace mivora::plugin
@@ -145,6 +146,7 @@ class Core {
   bool start_workers(const std::string& manifest, const mivora::Config& config);
 
   // control/core_control.cpp
+  void start_plugin_admin(const StartParams& params);
   void start_control_server(const StartParams& params);
   void stop_control_server();
   void publish_control_snapshot();
@@ -181,6 +183,7 @@ class Core {
   mivora::AuxCodeService aux_code_service_;
   mivora::DiagnosticLogMaintenanceWorker log_maintenance_;
 
+  std::unique_ptr<mivora::plugin::Admin> plugin_admin_;
   mivora::ControlServer control_server_;
   std::function<void(mivora::ControlMessageType)> control_hook_;
   std::atomic<bool> control_running_{false};

@@ -136,6 +136,7 @@ bool Core::start(const StartParams& params, StartFailure* failure) {
     return fail(KVBErrorCode::writer, KVBStartStep::config_writer,
                 "The settings writer did not start.");
   }
+  start_plugin_admin(params);
   start_control_server(params);
   session_manager_.set_config_patch_handler([this](const std::string& patch) {
     if (!settings_writer_.enqueue_patch(patch)) log_error("settings patch not queued");

@@ -6,6 +6,7 @@
 
 #include "platform/query_trace.h"
 #include "service/core.h"
+#include "service/plugins/admin.h"
 #include "service/plugins/host.h"
 #include "service/service_log.h"
 #include "vexa/front/vexa_rerank.h"
@@ -59,7 +60,10 @@ bool Core::exit_sequence() {
   };
   const auto nothing = [] {};
   step("control", [this] { stop_control_server(); });
-  step("plugins", [this] { plugin_host_->stop(); });
+  step("plugins", [this] {
+    if (plugin_admin_) plugin_admin_->stop();
+    plugin_host_->stop();
+  });
   if (std::exchange(voice_started_, false)) step("voice", [this] { voice_feature_->stop(); });
   step("translator", nothing);
   step("continuation", [this] { session_manager_.stop_background_continuation(); });
