@@ -81,12 +81,12 @@ void append(std::vector<WordListEntry>* to, std::vector<WordListEntry>&& more) {
 }  // namespace
 
 // A file that an editor has damaged keeps every line that can be read.
-WordListRequests::MyList WordListRequests::load_mine(std::string_view id) const {
-  MyList list;
+MyWordList load_my_words(const word_lists::Index& index, std::string_view id) {
+  MyWordList list;
   const bool english = id == kMyEnglishWordListId;
   const auto language = english ? WordListLanguage::en : WordListLanguage::zh;
   list.words.language = language;
-  const bool listed = std::any_of(index_.begin(), index_.end(),
+  const bool listed = std::any_of(index.begin(), index.end(),
                                   [id](const WordListInfo& info) { return info.id == id; });
   std::string text;
   const std::string path = word_lists::list_path(std::string(id));
@@ -103,7 +103,7 @@ WordListRequests::MyList WordListRequests::load_mine(std::string_view id) const 
   return list;
 }
 
-bool WordListRequests::store_mine(std::string_view id, MyList* list) {
+bool store_my_words(std::string_view id, MyWordList* list, word_lists::Index* index) {
   const std::string name(id);
   const std::string path = word_lists::list_path(name);
   ResolvedWordList& words = list->words;
@@ -114,9 +114,11 @@ bool WordListRequests::store_mine(std::string_view id, MyList* list) {
       return false;
     }
   }
-  WordListInfo* info = find(name);
+  const auto found = std::find_if(index->begin(), index->end(),
+                                  [&](const WordListInfo& other) { return other.id == name; });
+  WordListInfo* info = found == index->end() ? nullptr : &*found;
   if (words.words.empty() && words.existing_words.empty()) {
-    if (info) index_.erase(index_.begin() + (info - index_.data()));
+    if (info) index->erase(found);
     return true;
   }
   const auto count = [&](auto has) {
@@ -130,12 +132,12 @@ bool WordListRequests::store_mine(std::string_view id, MyList* list) {
   words.existing = words.invalid = 0;
   if (!word_lists::ensure_directory() || !write_word_list(path, words)) return false;
   if (!info) {
-    auto place = index_.begin();
+    auto place = index->begin();
     if (id == kMyEnglishWordListId) {
-      place = std::find_if(index_.begin(), index_.end(),
+      place = std::find_if(index->begin(), index->end(),
                            [](const WordListInfo& other) { return !is_my_word_list_id(other.id); });
     }
-    info = &*index_.insert(place, WordListInfo());
+    info = &*index->insert(place, WordListInfo());
     info->id = name;
     info->format = "manual";
   }
@@ -145,12 +147,13 @@ bool WordListRequests::store_mine(std::string_view id, MyList* list) {
 }
 
 WordListError WordListRequests::save_mine(
-    const std::vector<std::pair<std::string_view, MyList*>>& lists,
+    const std::vector<std::pair<std::string_view, MyWordList*>>& lists,
     const Dictionaries& dictionaries) {
-  const bool saved =
-      std::all_of(lists.begin(), lists.end(),
-                  [this](const auto& list) { return store_mine(list.first, list.second); }) &&
-      word_lists::save_index(index_);
+  const bool saved = std::all_of(lists.begin(), lists.end(),
+                                 [this](const auto& list) {
+                                   return store_my_words(list.first, list.second, &index_);
+                                 }) &&
+                     word_lists::save_index(index_);
   if (!saved) {
     reload_index();
     return WordListError::not_saved;
@@ -167,8 +170,8 @@ WordListError WordListRequests::save_mine(
 WordListError WordListRequests::preview_or_add_words(const Dictionaries& dictionaries) {
   std::vector<MyWordLine> lines;
   if (!parse_my_words(request_.text, &lines)) return WordListError::too_many_lines;
-  MyList chinese = load_mine(kMyChineseWordListId);
-  MyList english = load_mine(kMyEnglishWordListId);
+  MyWordList chinese = load_my_words(index_, kMyChineseWordListId);
+  MyWordList english = load_my_words(index_, kMyEnglishWordListId);
   ResolvedMyWords resolved = resolve_my_words(
       std::move(lines),
       {dictionaries.pinyin.get(), dictionaries.wubi.get(), builtin_english_words()}, &chinese.words,
@@ -176,7 +179,7 @@ WordListError WordListRequests::preview_or_add_words(const Dictionaries& diction
   for (const MyWordLine& line : resolved.lines) result_.lines.push_back(line_info(line));
   if (request_.operation == WordListOperation::preview_words) return WordListError::none;
 
-  std::vector<std::pair<std::string_view, MyList*>> changed;
+  std::vector<std::pair<std::string_view, MyWordList*>> changed;
   if (!resolved.zh_words.empty()) changed.emplace_back(kMyChineseWordListId, &chinese);
   if (!resolved.en_words.empty() || !resolved.en_existing_words.empty()) {
     changed.emplace_back(kMyEnglishWordListId, &english);
@@ -193,7 +196,7 @@ WordListError WordListRequests::query_words() {
   std::string code = query;
   std::erase_if(code, [](char c) { return c == ' ' || c == '\''; });
   for (const std::string_view id : {kMyChineseWordListId, kMyEnglishWordListId}) {
-    const MyList list = load_mine(id);
+    const MyWordList list = load_my_words(index_, id);
     for (const auto* words : {&list.words.words, &list.words.existing_words}) {
       for (auto word = words->rbegin(); word != words->rend(); ++word) {
         if (!matches(*word, query, code)) continue;
@@ -208,7 +211,7 @@ WordListError WordListRequests::query_words() {
 }
 
 WordListError WordListRequests::set_reading(const Dictionaries& dictionaries) {
-  MyList list = load_mine(kMyChineseWordListId);
+  MyWordList list = load_my_words(index_, kMyChineseWordListId);
   std::vector<WordListEntry>& words = list.words.words;
   const auto found = std::find_if(words.begin(), words.end(), [&](const WordListEntry& word) {
     return same_word(word, request_.word, WordListLanguage::zh);
@@ -239,10 +242,10 @@ WordListError WordListRequests::set_reading(const Dictionaries& dictionaries) {
 }
 
 WordListError WordListRequests::remove_words(const Dictionaries& dictionaries) {
-  MyList chinese = load_mine(kMyChineseWordListId);
-  MyList english = load_mine(kMyEnglishWordListId);
+  MyWordList chinese = load_my_words(index_, kMyChineseWordListId);
+  MyWordList english = load_my_words(index_, kMyEnglishWordListId);
   std::vector<std::string> texts;
-  std::vector<std::pair<std::string_view, MyList*>> changed;
+  std::vector<std::pair<std::string_view, MyWordList*>> changed;
   for (const auto& [id, list] :
        {std::pair(kMyChineseWordListId, &chinese), std::pair(kMyEnglishWordListId, &english)}) {
     const WordListLanguage language = list->words.language;

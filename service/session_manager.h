@@ -197,7 +197,8 @@ class SessionManager {
   using Files = std::map<std::string, std::string>;
   bool snapshot_user_data(const std::vector<std::string>& names, Files* files);
   bool validate_user_data(const Files& files) const;
-  void merge_user_data(const Files& files, uint64_t* added, uint64_t* skipped);
+  // False when something could not be written; the rest is merged all the same.
+  bool merge_user_data(const Files& files, uint64_t* added, uint64_t* skipped);
 
   // Search with the engine's candidates, and learning from what was found
   CandidatePage search_candidates(const std::string& query);

@@ -38,6 +38,16 @@ enum class WordListError : uint32_t {
   reading_known = 0x2000000C,
 };
 
+// One of the user's own two lists. The caller holds the store's lock.
+struct MyWordList {
+  ResolvedWordList words;
+  bool damaged = false;  // read as far as it could be; the file is set aside when stored
+};
+MyWordList load_my_words(const word_lists::Index& index, std::string_view id);
+// Writes the file and its record in the index, which the caller saves. An empty list
+// loses its record.
+bool store_my_words(std::string_view id, MyWordList* list, word_lists::Index* index);
+
 class WordListRequests {
  public:
   explicit WordListRequests(SessionManager& manager) : manager_(manager) {}
@@ -61,18 +71,11 @@ class WordListRequests {
   WordListError check_new_list();
 
   // my_words_requests.cpp
-  struct MyList {
-    ResolvedWordList words;
-    bool damaged = false;  // read as far as it could be
-  };
   WordListError preview_or_add_words(const Dictionaries& dictionaries);
   WordListError query_words();
   WordListError set_reading(const Dictionaries& dictionaries);
   WordListError remove_words(const Dictionaries& dictionaries);
-  MyList load_mine(std::string_view id) const;
-  // Removes the list when it is empty.
-  bool store_mine(std::string_view id, MyList* list);
-  WordListError save_mine(const std::vector<std::pair<std::string_view, MyList*>>& lists,
+  WordListError save_mine(const std::vector<std::pair<std::string_view, MyWordList*>>& lists,
                           const Dictionaries& dictionaries);
 
   WordListInfo* find(const std::string& id);

@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "platform/plugin_barrier.h"
+#include "service/backup/user_backup_service.h"
 #include "service/control/lexicon_requests.h"
 #include "service/core.h"
 #include "service/service_log.h"
@@ -70,6 +71,10 @@ bool Core::handle_control_request(ControlMessageType type, const std::string& te
     case ControlMessageType::lexiconRequest:
       *reply_type = ControlMessageType::lexiconResult;
       return mivora::handle_lexicon_control_request(session_manager_, text, reply);
+    case ControlMessageType::userBackupRequest:
+      *reply_type = ControlMessageType::userBackupResult;
+      return mivora::UserBackupService(session_manager_, settings_writer_)
+          .handle_request(text, reply);
     case ControlMessageType::wordListRequest:
       *reply_type = ControlMessageType::wordListResult;
       return mivora::WordListRequests(session_manager_).handle(text, reply);
