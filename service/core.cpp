@@ -5,6 +5,7 @@
 
 #include "platform/files.h"
 #include "platform/json.h"
+#include "service/experience_log.h"
 #include "service/plugins/admin.h"
 #include "service/plugins/host.h"
 #include "service/service_log.h"
@@ -129,6 +130,7 @@ void Core::apply_settings(const std::shared_ptr<const mivora::Config>& config) {
     return;
   }
   const std::string json = runtime_json_of(*config);
+  mivora::ExperienceLog::instance().configure(*config);
   plugin_host_->set_context_caps(config->context);
   if (plugin_host_->configure(config->plugins)) session_manager_.plugins_reconfigured();
   if (voice_feature_) voice_feature_->update_config(config);

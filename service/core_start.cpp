@@ -12,6 +12,7 @@
 #include "platform/json.h"
 #include "platform/problem_log.h"
 #include "service/core.h"
+#include "service/experience_log.h"
 #include "service/plugins/host_ranking.h"
 #include "service/service_log.h"
 
@@ -108,6 +109,7 @@ bool Core::start(const StartParams& params, StartFailure* failure) {
 
   // Dictionaries
   warm_tables();
+  mivora::ExperienceLog::instance().begin_new_run();
   if (params.query_deadline_ms >= 0) {
     session_manager_.set_query_deadline(static_cast<uint32_t>(params.query_deadline_ms));
   }
@@ -123,6 +125,7 @@ bool Core::start(const StartParams& params, StartFailure* failure) {
   adopt_config(config, runtime_json_of(*config));
 
   // Everything that runs beside the sessions
+  mivora::ExperienceLog::instance().configure(*config);
   start_plugin_host(*config);
   if (params.voice) voice_feature_ = params.voice();
   if (voice_feature_) {

@@ -6,6 +6,7 @@
 
 #include "platform/query_trace.h"
 #include "service/core.h"
+#include "service/experience_log.h"
 #include "service/plugins/admin.h"
 #include "service/plugins/host.h"
 #include "service/service_log.h"
@@ -77,7 +78,7 @@ bool Core::exit_sequence() {
       log_error("english_learning shutdown flush failed");
     }
   });
-  step("experience_log", nothing);
+  step("experience_log", [] { mivora::ExperienceLog::instance().flush(); });
   step("candidate_preferences", [this] {
     if (!session_manager_.freeze_and_save_candidate_preferences()) {
       log_error("candidate_preference shutdown flush failed");
