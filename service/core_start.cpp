@@ -11,6 +11,7 @@
 #include "platform/files.h"
 #include "platform/json.h"
 #include "platform/problem_log.h"
+#include "platform/user_files.h"
 #include "service/core.h"
 #include "service/experience_log.h"
 #include "service/plugins/host_ranking.h"
@@ -80,6 +81,7 @@ bool Core::start(const StartParams& params, StartFailure* failure) {
     return fail(KVBErrorCode::folders, KVBStartStep::other,
                 "The user data folder cannot be created.");
   }
+  mivora::remove_half_written_files(user_dir_);
   const std::string dictionary = data_dir_ + "pinyin.dict.bin";
   const std::string package_settings = data_dir_ + "default.json";
   const std::string manifest = mivora::dictionary_manifest_path_for_dict(dictionary);

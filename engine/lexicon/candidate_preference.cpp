@@ -128,16 +128,24 @@ bool CandidatePreference::validate_contents(std::string_view text) {
 
 bool CandidatePreference::load(const std::string& path) {
   std::lock_guard writer(write_mutex_);
-  std::string text;
-  if (!read_user_data_file(path, &text)) return false;
+  std::string bytes;
+  if (!read_user_data_file(path, &bytes)) return false;
+  const std::string text = text_from_editor(bytes);
+  bool damaged = text.size() != bytes.size();
   std::vector<Entry> entries;
   for (std::string_view rest = text; !rest.empty();) {
+    const std::string_view line = take_line(&rest);
     Entry entry;
-    if (parse_entry(split_tabs(take_line(&rest)), &entry)) entries.push_back(std::move(entry));
+    if (parse_entry(split_tabs(line), &entry)) {
+      entries.push_back(std::move(entry));
+    } else {
+      damaged = damaged || !validate_contents(line);
+    }
   }
+  const bool writable = !damaged || keep_damaged_copy(path, bytes);
   std::unique_lock lock(entries_mutex_);
   install_locked(std::move(entries));
-  path_ = path;
+  path_ = writable ? path : "";  // without a path nothing is written
   writable_ = true;
   return true;
 }
@@ -156,15 +164,20 @@ bool CandidatePreference::save() {
   }
   if (!write_user_data_file_atomically(path, text)) return false;
   std::unique_lock lock(entries_mutex_);
-  if (version_ == version) dirty_ = false;  // else a commit came during the write
+  if (version_ == version) {
+    dirty_ = false;
+  } else {
+    first_change_ms_ = last_change_ms_.load();  // a commit came during the write
+  }
   return true;
 }
 
-bool CandidatePreference::save_if_due(uint64_t interval_ms) {
+bool CandidatePreference::save_if_due(uint64_t interval_ms, uint64_t longest_ms) {
   if (!dirty_) return true;
+  const uint64_t now = kolva::platform::monotonic_ms();
   const uint64_t changed = last_change_ms_;
-  if (changed != 0 && kolva::platform::monotonic_ms() - changed < interval_ms) return true;
-  return save();
+  const bool settled = changed == 0 || now - changed >= interval_ms;
+  return settled || now - first_change_ms_ >= longest_ms ? save() : true;
 }
 
 void CandidatePreference::freeze() {
@@ -266,6 +279,7 @@ void CandidatePreference::rebuild_indexes_locked() {
 
 void CandidatePreference::mark_changed_locked() {
   last_change_ms_ = kolva::platform::monotonic_ms();
+  if (!dirty_) first_change_ms_ = last_change_ms_.load();
   dirty_ = true;
   ++version_;
 }

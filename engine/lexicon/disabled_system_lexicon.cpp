@@ -44,9 +44,12 @@ void DisabledSystemLexicon::publish(Texts entries, const std::string& path) {
 
 bool DisabledSystemLexicon::load(const std::string& path) {
   std::lock_guard writer(write_mutex_);
-  std::string text;
-  if (!read_user_data_file(path, &text)) return false;
-  publish(parse(text), path);
+  std::string bytes;
+  if (!read_user_data_file(path, &bytes)) return false;
+  const std::string text = text_from_editor(bytes);
+  const bool damaged = text.size() != bytes.size() || !validate_contents(text);
+  // Without a path nothing is written.
+  publish(parse(text), damaged && !keep_damaged_copy(path, bytes) ? "" : path);
   return true;
 }
 
