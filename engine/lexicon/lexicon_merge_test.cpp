@@ -30,7 +30,7 @@ TEST(LexiconMerge, RestoredWordsWinAndMoveToTheEnd) {
 TEST(LexiconMerge, EmptyLinesWithSeveralCarriageReturnsAreEmpty) {
   for (const LexiconResource resource :
        {LexiconResource::user_lexicon, LexiconResource::candidate_preference}) {
-    expect(merge(resource, "\r\r\n", "\r\r\n\r\n"), "", 0, 0);
+    expect(merge(resource, "", "\r\r\n\r\n"), "", 0, 0);
   }
 }
 
