@@ -1,0 +1,126 @@
+#include "KolvaIME/delegate/run_application.h"
+
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <QtCore/QSocketNotifier>
+#include <QtGui/QScreen>
+#include <QtWidgets/QApplication>
+#include <algorithm>
+#include <csignal>
+#include <cstdlib>
+#include <string_view>
+
+#include "KolvaIME/app/log.h"
+#include "KolvaIME/bus/active_program.h"
+#include "KolvaIME/bus/component.h"
+#include "KolvaIME/bus/ibus_connection.h"
+#include "KolvaIME/bus/lookup_table_window.h"
+#include "KolvaIME/delegate/app_delegate.h"
+#include "KolvaIME/headless/doubles.h"
+#include "desktop/notices.h"
+#include "desktop/system_events.h"
+#include "platform/main_queue.h"
+
+namespace kolva {
+namespace {
+
+int endRequest = -1;  // an event file that the signal handler may write
+
+void askToEnd(int) {
+  const uint64_t one = 1;
+  [[maybe_unused]] const ssize_t written = ::write(endRequest, &one, sizeof one);
+}
+
+bool isSet(const char* variable) {
+  const char* value = std::getenv(variable);
+  return value && *value;
+}
+
+// Qt ends a process that finds no display.
+void choosePlatform() {
+  if (isSet("QT_QPA_PLATFORM")) return;
+  setenv("QT_QPA_PLATFORM", isSet("DISPLAY") ? "xcb" : "offscreen", 1);
+}
+
+// Our own windows would be typed into through ourselves.
+void leaveInputMethod() {
+  if (const char* module = std::getenv("QT_IM_MODULE")) setenv("KOLVA_QT_IM_MODULE", module, 1);
+  setenv("QT_IM_MODULE", "compose", 1);
+}
+
+// Under Wayland no program may place a window. KOLVA_CANDIDATES forces either.
+[[maybe_unused]] bool desktopDrawsCandidates() {
+  const char* forced = std::getenv("KOLVA_CANDIDATES");
+  if (forced) return std::string_view(forced) == "desktop";
+  return isSet("WAYLAND_DISPLAY") || !isSet("DISPLAY");
+}
+
+}  // namespace
+
+int runApplication(const ProductIdentity& identity, int argc, char** argv) {
+  choosePlatform();
+  leaveInputMethod();
+  QApplication application(argc, argv);
+  QApplication::setQuitOnLastWindowClosed(false);
+
+  platform::MainQueue& queue = platform::main_queue();
+  QSocketNotifier work(queue.wake_fd(), QSocketNotifier::Read);
+  QObject::connect(&work, &QSocketNotifier::activated, [&queue] { queue.drain(); });
+
+  endRequest = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+  QSocketNotifier end(endRequest, QSocketNotifier::Read);
+  QObject::connect(&end, &QSocketNotifier::activated, &QApplication::quit);
+  for (const int signal : {SIGTERM, SIGINT}) std::signal(signal, askToEnd);
+
+  const auto has = [&](std::string_view argument) {
+    return std::any_of(argv + 1, argv + argc, [&](const char* a) { return argument == a; });
+  };
+  const bool isStartedByBus = has(component::startedByBus);
+  IBusConnection bus({
+      .isStartedByBus = isStartedByBus,
+      .selects = !isStartedByBus || has(component::select),
+      .activeProgram = activeProgram,
+      .superfluous = &QApplication::quit,
+  });
+
+  LookupTableWindow table(bus);
+  RecordingIndicator indicator;
+  const auto showFailure = [](const std::string& title, const std::string& message) {
+    desktop::showNotice(title, message,
+                        [] { Log::error("the notice of the failed start was not shown"); });
+  };
+  AppDelegate delegate(identity, {
+                                     .controlChannel = identity.controlChannel.value_or(""),
+                                     .bus = &bus,
+                                     .window = &table,
+                                     .indicator = &indicator,
+                                     .showStartFailure = showFailure,
+                                     .applicationCommand =
+                                         [](MenuCommand command) {
+                                           if (command == MenuCommand::exit) QApplication::quit();
+                                         },
+                                     .busEvents =
+                                         [&](InputBusEvents& events) {
+                                           events.candidateClicked = [&](int index) {
+                                             table.candidateClicked(index);
+                                           };
+                                           events.pageRequested = [&](bool forward) {
+                                             table.pageRequested(forward);
+                                           };
+                                         },
+                                 });
+  delegate.launch();
+  const desktop::SystemEvents systemEvents([&](desktop::SystemEvent event) {
+    using enum desktop::SystemEvent;
+    if (event == asleep || event == switchedOut) {
+      delegate.environment().systemDidChange({SystemChange::Kind::screenAway});
+    }
+  });
+
+  const int status = QApplication::exec();
+  delegate.terminate();
+  return status;
+}
+
+}  // namespace kolva
