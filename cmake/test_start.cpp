@@ -14,3 +14,6 @@ namespace {
 }
 
 }  // namespace
+
+// The font library keeps a little for as long as the process lives.
+extern "C" const char* __lsan_default_suppressions() { return "leak:libfontconfig"; }

@@ -5,6 +5,9 @@
 
 #include "platform/files.h"
 #include "platform/json.h"
+#include "service/experience_log.h"
+#include "service/plugins/admin.h"
+#include "service/plugins/host.h"
 #include "service/service_log.h"
 
 namespace kvb {
@@ -127,6 +130,9 @@ void Core::apply_settings(const std::shared_ptr<const mivora::Config>& config) {
     return;
   }
   const std::string json = runtime_json_of(*config);
+  mivora::ExperienceLog::instance().configure(*config);
+  plugin_host_->set_context_caps(config->context);
+  if (plugin_host_->configure(config->plugins)) session_manager_.plugins_reconfigured();
   if (voice_feature_) voice_feature_->update_config(config);
   const mivora::Config::AdvancedConfig& advanced = config->advanced;
   aux_code_service_.update_config(advanced.aux_code, advanced.aux_code_show,

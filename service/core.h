@@ -27,6 +27,8 @@
 #include "service/voice_feature.h"
 
 namespace mivora::plugin {
+class Admin;
+class Host;
 struct Question;
 }  // namespace mivora::plugin
 
@@ -139,10 +141,12 @@ class Core {
 
   // core_start.cpp
   void warm_tables();
+  void start_plugin_host(const mivora::Config& config);
   bool start_settings_writer();
   bool start_workers(const std::string& manifest, const mivora::Config& config);
 
   // control/core_control.cpp
+  void start_plugin_admin(const StartParams& params);
   void start_control_server(const StartParams& params);
   void stop_control_server();
   void publish_control_snapshot();
@@ -167,6 +171,7 @@ class Core {
   std::function<bool()> fail_apply_for_testing_;
   std::function<void(const char*)> exit_step_hook_;
 
+  std::unique_ptr<mivora::plugin::Host> plugin_host_;  // outlives those who ask it
   mivora::SessionManager session_manager_;
   std::unique_ptr<VoiceFeature> voice_feature_;
   bool voice_started_ = false;
@@ -178,6 +183,7 @@ class Core {
   mivora::AuxCodeService aux_code_service_;
   mivora::DiagnosticLogMaintenanceWorker log_maintenance_;
 
+  std::unique_ptr<mivora::plugin::Admin> plugin_admin_;
   mivora::ControlServer control_server_;
   std::function<void(mivora::ControlMessageType)> control_hook_;
   std::atomic<bool> control_running_{false};

@@ -12,6 +12,8 @@
 #include "platform/json.h"
 #include "platform/problem_log.h"
 #include "service/core.h"
+#include "service/experience_log.h"
+#include "service/plugins/host_ranking.h"
 #include "service/service_log.h"
 
 namespace kvb {
@@ -107,6 +109,7 @@ bool Core::start(const StartParams& params, StartFailure* failure) {
 
   // Dictionaries
   warm_tables();
+  mivora::ExperienceLog::instance().begin_new_run();
   if (params.query_deadline_ms >= 0) {
     session_manager_.set_query_deadline(static_cast<uint32_t>(params.query_deadline_ms));
   }
@@ -122,6 +125,8 @@ bool Core::start(const StartParams& params, StartFailure* failure) {
   adopt_config(config, runtime_json_of(*config));
 
   // Everything that runs beside the sessions
+  mivora::ExperienceLog::instance().configure(*config);
+  start_plugin_host(*config);
   if (params.voice) voice_feature_ = params.voice();
   if (voice_feature_) {
     voice_feature_->start(session_manager_, config, nullptr);
@@ -134,6 +139,7 @@ bool Core::start(const StartParams& params, StartFailure* failure) {
     return fail(KVBErrorCode::writer, KVBStartStep::config_writer,
                 "The settings writer did not start.");
   }
+  start_plugin_admin(params);
   start_control_server(params);
   session_manager_.set_config_patch_handler([this](const std::string& patch) {
     if (!settings_writer_.enqueue_patch(patch)) log_error("settings patch not queued");
@@ -158,6 +164,22 @@ void Core::warm_tables() {
   table_reader_ = std::thread([] {
     mivora::EnglishLexicon::shared();
     mivora::UModeTable::shared();
+  });
+}
+
+void Core::start_plugin_host(const mivora::Config& config) {
+  using mivora::plugin::Capability;
+  using mivora::plugin::HostRanking;
+  plugin_host_ = std::make_unique<mivora::plugin::Host>(mivora::plugin::HostOptions::for_user());
+  mivora::plugin::Host& host = *plugin_host_;
+  host.set_context_caps(config.context);
+  host.configure(config.plugins);
+  session_manager_.set_plugin_rankings(std::make_unique<HostRanking>(host, Capability::rank),
+                                       std::make_unique<HostRanking>(host, Capability::compose));
+  session_manager_.set_plugin_next_words([&host](const std::string& context,
+                                                 const std::string& language, size_t count,
+                                                 double min_probability) {
+    return mivora::plugin::next_words_from_plugin(host, context, language, count, min_probability);
   });
 }
 

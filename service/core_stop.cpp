@@ -6,6 +6,9 @@
 
 #include "platform/query_trace.h"
 #include "service/core.h"
+#include "service/experience_log.h"
+#include "service/plugins/admin.h"
+#include "service/plugins/host.h"
 #include "service/service_log.h"
 #include "vexa/front/vexa_rerank.h"
 
@@ -58,7 +61,10 @@ bool Core::exit_sequence() {
   };
   const auto nothing = [] {};
   step("control", [this] { stop_control_server(); });
-  step("plugins", nothing);
+  step("plugins", [this] {
+    if (plugin_admin_) plugin_admin_->stop();
+    plugin_host_->stop();
+  });
   if (std::exchange(voice_started_, false)) step("voice", [this] { voice_feature_->stop(); });
   step("translator", nothing);
   step("continuation", [this] { session_manager_.stop_background_continuation(); });
@@ -72,7 +78,7 @@ bool Core::exit_sequence() {
       log_error("english_learning shutdown flush failed");
     }
   });
-  step("experience_log", nothing);
+  step("experience_log", [] { mivora::ExperienceLog::instance().flush(); });
   step("candidate_preferences", [this] {
     if (!session_manager_.freeze_and_save_candidate_preferences()) {
       log_error("candidate_preference shutdown flush failed");

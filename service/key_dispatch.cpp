@@ -78,11 +78,20 @@ ProcessKeyResult SessionManager::process_key(uint32_t session, const KeyEvent& k
   if (!key.key_up) {
     engine.expand_on_down_allowed = expanded_supported && entry->can(kClientExpandedPanel);
   }
+  const bool was_composing = entry->composing();
+  const auto start = std::chrono::steady_clock::now();
   result.result = engine.process_key(key, options, static_cast<int>(visible_count));
   if (result.result == ProcessResult::commit_translation) {
     result.result = commit_requested_translation(*entry);
   }
-  engine.pending_pick.reset();
+  const std::optional<CandidatePick> pick = std::exchange(engine.pending_pick, std::nullopt);
+  if (!key.key_up) {
+    ExperienceLog& log = ExperienceLog::instance();
+    log.record_key(static_cast<uint32_t>(std::chrono::duration_cast<std::chrono::microseconds>(
+                                             std::chrono::steady_clock::now() - start)
+                                             .count()));
+    if (pick) log.record_pick(*pick);
+  }
   const bool modes_changed = follow_key_result(call);
   align_session_to_global(*entry);
   if (result.result == ProcessResult::switch_input_mode ||
@@ -109,6 +118,7 @@ ProcessKeyResult SessionManager::process_key(uint32_t session, const KeyEvent& k
   if (!result.composing && !entry->next_words.empty()) {
     fill_next_words_presentation(*entry, result);
   }
+  if (!key.key_up) track_input(*entry, &key, was_composing, result, pick);
   if (engine.trace_enabled && engine.trace.should_log()) engine.trace.log_unchecked();
 
   schedule_continuation(session, *entry);

@@ -86,19 +86,32 @@ void SessionManager::schedule_next_words(uint32_t session, SessionEntry& entry,
   if (!config.vexa.next_words || (!plugin && !config.vexa.enable)) {
     return log_reason("off in the settings", language);
   }
-  if (plugin) return log_reason("a plugin is chosen but not allowed here", language);
+  if (plugin && (!plugin_next_words_ || !external_provider_allowed(entry))) {
+    return log_reason("a plugin is chosen but not allowed here", language);
+  }
   std::lock_guard lock(background_mutex_);
-  if (!next_words_source_ && !VexaRerank::instance().has_next_words()) {
+  if (!plugin && !next_words_source_ && !VexaRerank::instance().has_next_words()) {
     return log_reason("the model has no decoder", language);
   }
   entry.next_words_language = language;
   if (!next_words_worker_) return;
 
+  const int count = std::clamp(config.page_size, 1, kMostWords);
+  if (plugin) {
+    auto ask = [this, session, language, sequence = entry.next_words_generation,
+                context = with_line_feeds(
+                    entry.engine.vexa_context(role_chars(config, ContextRole::next))),
+                count, least = config.vexa.next_min_probability](const auto& cancelled) {
+      auto words = plugin_next_words_(context, language, static_cast<size_t>(count), least);
+      if (words && !cancelled()) next_words_done(session, sequence, std::move(*words));
+    };
+    return next_words_worker_->submit(session, {}, std::move(ask), std::chrono::milliseconds(0));
+  }
   const OutputOptions options = plain_output_options(entry);
   auto ask = [this, session, language, sequence = entry.next_words_generation,
-              context = with_line_feeds(model_context(entry, committed)),
-              count = std::clamp(config.page_size, 1, kMostWords), punct = options.chinese_punct,
-              runtime = entry.runtime, source = next_words_source_](const auto& cancelled) {
+              context = with_line_feeds(model_context(entry, committed)), count,
+              punct = options.chinese_punct, runtime = entry.runtime,
+              source = next_words_source_](const auto& cancelled) {
     std::vector<std::string> words = source ? source(context, language, static_cast<size_t>(count))
                                             : VexaRerank::instance().next_words(
                                                   runtime->config, context, language, count, punct);

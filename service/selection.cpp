@@ -61,9 +61,11 @@ ProcessKeyResult SessionManager::select_candidate(uint32_t session, int32_t inde
   } else if (!entry->composing()) {
     take_commit(*entry, engine.take_commit_text_with_source(), result);
   }
-  engine.pending_pick.reset();
+  const std::optional<CandidatePick> pick = std::exchange(engine.pending_pick, std::nullopt);
+  if (pick) ExperienceLog::instance().record_pick(*pick);
   advance_candidate_revision(*entry, before);
   fill_session_presentation(*entry, result);
+  track_input(*entry, nullptr, true, result, pick);
   schedule_continuation(session, *entry);
   entry->rank_refreshes = 0;
   schedule_plugin_rank(session, *entry);

@@ -7,12 +7,14 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "engine/input/engine.h"
 #include "engine/input/punctuation_table.h"
+#include "service/input_record.h"
 #include "service/process_key_result.h"
 #include "service/session_manager.h"
 #include "service/shared_resources.h"
@@ -46,8 +48,9 @@ struct SessionEntry {
 
   std::string continuation_text;  // key of a background result that waits for a refresh
   int32_t rank_refreshes = 0;     // plugin jobs that refreshes started since the last key
-  std::string pending_notice;     // of a failed load, shown in this composition
-  std::string shown_notice;       // and what an earlier composition already showed
+  std::optional<OpenInputRecord> input_record;
+  std::string pending_notice;  // of a failed load, shown in this composition
+  std::string shown_notice;    // and what an earlier composition already showed
 
   const Config& config() const { return runtime->config; }
   bool can(ClientCapability capability) const { return capabilities & capability; }

@@ -24,6 +24,7 @@
 #include <memory>
 #include <mutex>
 #include <nlohmann/json_fwd.hpp>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -32,12 +33,14 @@
 
 #include "engine/config/input_mode.h"
 #include "engine/config/model_providers.h"
+#include "engine/lexicon/manual_candidate_order.h"
+#include "formats/user_data_results.h"
 #include "service/process_key_result.h"
 #include "service/shared_resources.h"
-#include "service/user_data_results.h"
 
 namespace mivora {
 
+class Dict;
 class SessionWorker;
 struct CandidateStateToken;
 struct SessionEntry;
@@ -73,6 +76,11 @@ class SessionManager {
   // In place of the next-word model: (context, language, count).
   using NextWordsSource =
       std::function<std::vector<std::string>(const std::string&, const std::string&, size_t)>;
+
+  // The same from a plugin: nothing when it doesn't answer.
+  using PluginNextWords = std::function<std::optional<std::vector<std::string>>(
+      const std::string& context, const std::string& language, size_t count,
+      double min_probability)>;
 
   SessionManager();
   ~SessionManager();
@@ -139,6 +147,16 @@ class SessionManager {
   IPCStatus reload_dictionaries();
   bool reload_punctuation(const std::string& path);
 
+  // The dictionaries as they are now; either may be missing.
+  struct Dictionaries {
+    std::shared_ptr<Dict> pinyin;
+    std::shared_ptr<Dict> wubi;
+  };
+  Dictionaries dictionaries() const;
+  // Runs `change` while nobody else changes words or reloads a dictionary. It must not
+  // call this object.
+  void change_dictionaries(const std::function<void(const Dictionaries&)>& change);
+
   // The user's words and choices. Codes: 0 done, 1 refused or not saved, 100 no
   // dictionary of that kind.
   using Entries = std::vector<LexiconEntryKey>;
@@ -179,7 +197,8 @@ class SessionManager {
   using Files = std::map<std::string, std::string>;
   bool snapshot_user_data(const std::vector<std::string>& names, Files* files);
   bool validate_user_data(const Files& files) const;
-  void merge_user_data(const Files& files, uint64_t* added, uint64_t* skipped);
+  // False when something could not be written; the rest is merged all the same.
+  bool merge_user_data(const Files& files, uint64_t* added, uint64_t* skipped);
 
   // Search with the engine's candidates, and learning from what was found
   CandidatePage search_candidates(const std::string& query);
@@ -194,6 +213,7 @@ class SessionManager {
   // Before the background work starts; either may be null.
   void set_plugin_rankings(std::unique_ptr<plugin::RankingClient> rank,
                            std::unique_ptr<plugin::RankingClient> compose);
+  void set_plugin_next_words(PluginNextWords source) { plugin_next_words_ = std::move(source); }
   bool set_plugins_allowed(uint32_t session, bool allowed);
   bool voice_plugin_allowed(uint32_t session);
   void plugins_reconfigured();
@@ -294,6 +314,7 @@ class SessionManager {
   PatchHandler patch_handler_;
   NotifierFactory notifier_factory_;
   NextWordsSource next_words_source_;
+  PluginNextWords plugin_next_words_;  // set before the background work starts
   std::unique_ptr<SessionWorker> continuation_worker_;
   std::unique_ptr<SessionWorker> next_words_worker_;
   std::unique_ptr<SessionWorker> rank_worker_;

@@ -134,11 +134,11 @@ bool merge_lexicon(const UserDataFile& file, Dict& dict, const std::string& text
 }
 
 template <typename Count>
-uint64_t merge_learning(const auto& store, const std::string& text, uint64_t* skipped) {
+bool merge_learning(const auto& store, const std::string& text, uint64_t* added) {
   Count merged = 0;
-  if (store && store->merge_contents_and_save(text, &merged)) return merged;
-  ++*skipped;
-  return 0;
+  if (!store || !store->merge_contents_and_save(text, &merged)) return false;
+  *added += merged;
+  return true;
 }
 
 // The first page of a code as a new session would show it.
@@ -170,6 +170,16 @@ ManualCandidateOrderEntry order_entry(const Candidate& candidate) {
 }
 
 }  // namespace
+
+SessionManager::Dictionaries SessionManager::dictionaries() const {
+  return {resources_.dict_for_kind(UserDictKind::pinyin),
+          resources_.dict_for_kind(UserDictKind::wubi)};
+}
+
+void SessionManager::change_dictionaries(const std::function<void(const Dictionaries&)>& change) {
+  std::lock_guard operation(operations_mutex_);
+  change(dictionaries());
+}
 
 uint32_t SessionManager::add_user_entry(UserDictKind kind, const std::string& code,
                                         const std::string& text, const std::string& syllables) {
@@ -432,10 +442,11 @@ bool SessionManager::validate_user_data(const Files& files) const {
   });
 }
 
-void SessionManager::merge_user_data(const Files& files, uint64_t* added, uint64_t* skipped) {
+bool SessionManager::merge_user_data(const Files& files, uint64_t* added, uint64_t* skipped) {
   uint64_t total_added = 0;
   uint64_t total_skipped = 0;
   bool refresh = false;
+  bool written = true;
   for (const auto& [name, text] : files) {
     std::lock_guard operation(operations_mutex_);
     const UserDataFile* file = find_user_data_file(name);
@@ -443,13 +454,12 @@ void SessionManager::merge_user_data(const Files& files, uint64_t* added, uint64
     if (!file || (!dict && file->file != UserFile::english)) {
       ++total_skipped;
     } else if (file->file == UserFile::english) {
-      total_added += merge_learning<uint32_t>(EnglishLearning::shared(), text, &total_skipped);
+      written &= merge_learning<uint32_t>(EnglishLearning::shared(), text, &total_added);
     } else if (file->file == UserFile::typo_suppressions) {
-      total_added += merge_learning<size_t>(dict->typo_suppressions(), text, &total_skipped);
+      written &= merge_learning<size_t>(dict->typo_suppressions(), text, &total_added);
     } else if (file->file == UserFile::fuzzy_picks) {
-      const uint64_t merged = merge_learning<size_t>(dict->fuzzy_picks(), text, &total_skipped);
-      total_added += merged;
-      refresh |= merged > 0;
+      written &= merge_learning<size_t>(dict->fuzzy_picks(), text, &total_added);
+      refresh = true;
     } else {
       UserDataMergeResult result;
       if (merge_lexicon(*file, *dict, text, &result)) {
@@ -458,6 +468,7 @@ void SessionManager::merge_user_data(const Files& files, uint64_t* added, uint64
         refresh |= result.added > 0;
       } else {
         total_skipped += result.added + result.skipped + 1;
+        written = false;
       }
     }
   }
@@ -471,6 +482,7 @@ void SessionManager::merge_user_data(const Files& files, uint64_t* added, uint64
   }
   if (added) *added = total_added;
   if (skipped) *skipped = total_skipped;
+  return written;
 }
 
 }  // namespace mivora

@@ -264,23 +264,18 @@ std::string first_characters(std::string_view text, size_t count) {
   return std::string(text.substr(0, end));
 }
 
-std::string file_checksum(const std::string& path) {
-  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(kolva::platform::open_file(path, "rb"),
-                                                             std::fclose);
-  if (!file) return {};
-  std::vector<char> block(65536);
-  uint64_t hash = kolva::platform::kFnv1aBasis;
-  uint64_t size = 0;
-  while (const size_t count = std::fread(block.data(), 1, block.size(), file.get())) {
-    hash = kolva::platform::fnv1a64({block.data(), count}, hash);
-    size += count;
-    if (size > kMaxWordListFileBytes) return {};
-  }
-  if (std::ferror(file.get())) return {};
+std::string checksum_of(std::string_view bytes) {
   char text[64];
-  std::snprintf(text, sizeof text, "%016llx-%llu", static_cast<unsigned long long>(hash),
-                static_cast<unsigned long long>(size));
+  std::snprintf(text, sizeof text, "%016llx-%zu",
+                static_cast<unsigned long long>(
+                    kolva::platform::fnv1a64(bytes, kolva::platform::kFnv1aBasis)),
+                bytes.size());
   return text;
+}
+
+std::string file_checksum(const std::string& path) {
+  std::string bytes;
+  return kolva::platform::read_file(path, kMaxWordListFileBytes, &bytes) ? checksum_of(bytes) : "";
 }
 
 std::string local_time_text() { return time_text(now_seconds()); }
@@ -306,7 +301,9 @@ std::string snapshot_word_lists() {
     lists.push_back(std::move(list));
   }
   if (lists.empty()) return {};
-  return word_lists::dump({{"format", 1}, {"lists", std::move(lists)}}, -1);
+  // One broken byte must not cost the backup of all lists.
+  return nlohmann::json{{"format", 1}, {"lists", std::move(lists)}}.dump(
+      -1, ' ', false, nlohmann::json::error_handler_t::replace);
 }
 
 }  // namespace mivora

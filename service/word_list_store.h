@@ -19,6 +19,7 @@
 #include <vector>
 
 #include "engine/wordlists/word_list.h"
+#include "formats/word_list_info.h"
 
 namespace mivora {
 
@@ -29,24 +30,6 @@ void apply_word_lists(Dict* pinyin, Dict* wubi);
 
 // All lists with their files as one JSON text for a backup; empty when there are none.
 std::string snapshot_word_lists();
-
-struct WordListInfo {
-  std::string id;           // 1 to 48 letters, digits and "-"; also names the file
-  std::string name;         // empty for the user's own lists
-  std::string file_name;    // of the imported file
-  std::string format;       // "scel", "rime", "pinyin_text", "english_text", "manual" or ""
-  std::string language;     // "zh" or "en"
-  std::string imported_at;  // local time, "2025-01-01 12:00"
-  bool enabled = true;
-  uint64_t read = 0;  // words, as counted in ResolvedWordList
-  uint64_t added = 0;
-  uint64_t existing = 0;
-  uint64_t invalid = 0;
-  uint64_t pinyin = 0;
-  uint64_t wubi = 0;
-  uint64_t guessed = 0;
-  std::string source_hash;  // `file_checksum` of the imported file
-};
 
 namespace word_lists {
 
@@ -79,6 +62,7 @@ void fill_counts(const ResolvedWordList& list, WordListInfo* info);
 std::string file_name_of(std::string_view path);
 std::string stem_of(std::string_view file_name);
 std::string first_characters(std::string_view text, size_t count);
+std::string checksum_of(std::string_view bytes);
 std::string file_checksum(const std::string& path);  // empty: unreadable or over 64 MiB
 std::string local_time_text();
 

@@ -57,6 +57,16 @@ bool ServiceHost::start(const StartParameters& parameters) {
     const auto host = weak.lock();
     if (host && (*host)->onSettingsChange) (*host)->onSettingsChange(runtimeJSON);
   });
+  service_->setPluginQuestionHandler(
+      [weak = std::weak_ptr(self_)](const kvb::KVBPluginQuestion& question, const auto& answer) {
+        const auto host = weak.lock();
+        if (!host || !(*host)->onPluginQuestion) return answer(false);
+        (*host)->onPluginQuestion(question, answer);
+      });
+  service_->setPluginQuestionWithdrawn([weak = std::weak_ptr(self_)] {
+    const auto host = weak.lock();
+    if (host && (*host)->onPluginQuestionWithdrawn) (*host)->onPluginQuestionWithdrawn();
+  });
   state_ = State::running;
   startFailure_.reset();
   failureNoticePending_ = false;

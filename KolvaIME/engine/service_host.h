@@ -46,6 +46,11 @@ class ServiceHost {
   std::function<void()> onRetryFailed;
   std::function<void(const StartFailure&)> onStartFailed;
   std::function<void(const std::string& runtimeJSON)> onSettingsChange;
+  // Whether a plugin may run: shows the question and answers it once. Without a handler
+  // the answer is no.
+  std::function<void(const kvb::KVBPluginQuestion&, std::function<void(bool)> answer)>
+      onPluginQuestion;
+  std::function<void()> onPluginQuestionWithdrawn;
 
   // True when the engine runs afterwards.
   bool start(const StartParameters& parameters = {});

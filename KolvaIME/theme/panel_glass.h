@@ -9,6 +9,17 @@
 namespace kolva {
 
 enum class PanelSurface { opaque, glass };
+// What the person asked of the desktop. Nothing blurs what lies behind a window
+// here, so that glass would be hard to read: transparency counts as reduced.
+struct DisplayOptions {
+  bool reduceTransparency = true;
+  bool increaseContrast = false;
+
+  PanelSurface surface() const {
+    return reduceTransparency || increaseContrast ? PanelSurface::opaque : PanelSurface::glass;
+  }
+};
+
 enum class PanelAppearance { light, dark };
 
 PanelAppearance panelAppearance(RGBColor background);

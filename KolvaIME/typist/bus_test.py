@@ -38,6 +38,7 @@ class Typist:
             [session.typist, *arguments], env=session.environment, text=True,
             stdin=subprocess.PIPE, stdout=subprocess.PIPE)
         self.lines = queue.Queue()
+        self.last = []  # what the last command brought
         threading.Thread(target=self.listen, daemon=True).start()
 
     def listen(self):
@@ -52,6 +53,7 @@ class Typist:
         while True:
             line = self.lines.get(timeout=LIMIT)
             if line == "done":
+                self.last = heard
                 return heard
             heard.append(line)
 
@@ -59,9 +61,10 @@ class Typist:
         return next(l[5:] for l in self.do(f"text {field}") if l.startswith("text"))
 
     def hear(self, start):
-        """The next line that begins so."""
+        """The latest line that begins so, from the last command on."""
         return until(start, lambda: next(
-            (l for l in self.do("wait") if l.startswith(start)), None))
+            (l for l in reversed(self.last or self.do("wait")) if l.startswith(start)),
+            None) or (self.do("wait") and None))
 
     def close(self):
         self.process.stdin.close()

@@ -22,14 +22,6 @@
 
 namespace mivora {
 
-struct ManualCandidateOrderEntry {
-  std::string text;
-  std::string code;
-  std::string syllables;
-
-  bool operator==(const ManualCandidateOrderEntry&) const = default;
-};
-
 class ManualCandidateOrder {
  public:
   using Entries = std::vector<ManualCandidateOrderEntry>;

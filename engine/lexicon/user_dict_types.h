@@ -8,24 +8,9 @@
 #include <string>
 #include <vector>
 
+#include "formats/user_dict_records.h"
+
 namespace mivora {
-
-enum class UserDictKind : int32_t { pinyin = 0, wubi = 1 };
-
-// Names one user word, or one learned candidate, for deletion.
-struct LexiconEntryKey {
-  std::string text;
-  std::string code;
-};
-
-// One row of a listing.
-struct UserDictEntryInfo {
-  std::string text;
-  std::string code;
-  int32_t frequency = 0;
-  uint64_t sequence = 0;  // larger is newer
-  std::string syllables;  // "ni:hao"
-};
 
 // The rows from `offset` on, at most `limit` of them. `total` (may be null)
 // receives the number of all rows.

@@ -90,5 +90,90 @@ TEST_F(CoreControlTest, EndsWithTheSameSettingsForAllWhenTwoEdit) {
       core_->runtime_json());
 }
 
+TEST_F(CoreControlTest, ListsAndChangesTheUsersWords) {
+  const Fd editor = connect();
+  const auto request = [&](const std::string& operation, const std::string& resource,
+                           const std::string& members) {
+    return ask(editor, ControlMessageType::lexiconRequest,
+               R"({"kind":"pinyin","operation":")" + operation + R"(","resource":")" + resource +
+                   "\"" + members + "}")
+        .payload;
+  };
+  const auto error = [](int code) {
+    return testing::HasSubstr("\"error_code\":" + std::to_string(code) + ",");
+  };
+  const std::string word = R"(,"code":"keerwa","text":"柯尔娃","syllables":"ke:er:wa")";
+  EXPECT_THAT(request("add", "user_lexicon", word), error(0));
+  EXPECT_THAT(request("add", "candidate_preference", word), error(45));
+  EXPECT_THAT(request("add", "user_lexicon", R"(,"code":"柯尔娃","text":"keerwa")"), error(92));
+  EXPECT_THAT(
+      request("add", "user_lexicon", R"(,"code":"a","text":")" + std::string(256, 'x') + "\""),
+      error(84));
+  EXPECT_THAT(
+      request("query", "user_lexicon", R"(,"query":"","offset":0,"limit":9)"),
+      AllOf(error(0), testing::HasSubstr(R"("code":"keerwa")"), testing::HasSubstr("柯尔娃")));
+  const uint32_t session = core_->create_session(0);
+  EXPECT_THAT(texts(type(session, "keerwa")), testing::Contains("柯尔娃"));
+  EXPECT_THAT(request("set_candidate_order", "manual_candidate_order",
+                      R"(,"code":"shi","expected_version":1,"entries":[])"),
+              error(70));
+  EXPECT_THAT(
+      request("delete", "user_lexicon", R"(,"entries":[{"code":"keerwa","text":"柯尔娃"}])"),
+      error(0));
+  EXPECT_THAT(request("clear", "user_lexicon", ""), error(45));
+}
+
+TEST_F(CoreControlTest, ImportsWordListsAndKeepsTheUsersOwnWords) {
+  using testing::HasSubstr;
+  const Fd editor = connect();
+  const auto request = [&](const std::string& members) {
+    return ask(editor, ControlMessageType::wordListRequest, "{\"operation\":" + members + "}")
+        .payload;
+  };
+  const auto error = [](int code) {
+    return HasSubstr("\"error_code\":" + std::to_string(code) + ",");
+  };
+  const auto offers = [this](const std::string& keys, const char* word) {
+    const uint32_t session = core_->create_session(0);
+    const Words offered = texts(type(session, keys));
+    core_->end_session(session);
+    return std::find(offered.begin(), offered.end(), word) != offered.end();
+  };
+  const auto write = [](const std::string& path, const std::string& text) {
+    ASSERT_TRUE(kolva::platform::write_file_atomically(path, text));
+  };
+
+  write(sockets_ / "k.txt", "昊天奇石 hao tian qi shi\n");
+  write(sockets_ / "z.txt", "昊天奇石 hao tian qi shi\n");
+  const std::string imported = request(R"("import","path":")" + (sockets_ / "k.txt") + "\"");
+  EXPECT_THAT(imported, error(0));
+  EXPECT_TRUE(offers("haotianqishi", "昊天奇石"));
+  EXPECT_THAT(request(R"("import","path":")" + (sockets_ / "z.txt") + "\""),
+              AllOf(error(0x20000007), HasSubstr(R"("existing_name":"k")")));
+  EXPECT_THAT(request(R"("preview","path":")" + (sockets_ / "z.doc") + "\""), error(0x20000009));
+  const size_t id = imported.find(R"("id":"wl)") + 6;
+  const std::string list = imported.substr(id, imported.find('"', id) - id);
+  EXPECT_THAT(request(R"("set_enabled","enabled":false,"id":")" + list + "\""), error(0));
+  EXPECT_FALSE(offers("haotianqishi", "昊天奇石"));
+  EXPECT_THAT(request(R"("remove","id":")" + list + "\""), error(0));
+  EXPECT_THAT(request(R"("remove","id":")" + list + "\""), error(96));
+
+  EXPECT_THAT(request(R"("add_words","text":"昊天 hao tian\nKolva Key")"),
+              AllOf(error(0), HasSubstr(R"("status":"added")")));
+  EXPECT_TRUE(offers("haotian", "昊天"));
+  // An editor has put its mark at the start of the file.
+  const std::string path = user_ / "wordlists/my-zh.tsv";
+  write(path, "\xEF\xBB\xBF" + user_file("wordlists/my-zh.tsv"));
+  EXPECT_THAT(request(R"("add_words","text":"奇石 qi shi")"), error(0));
+  EXPECT_THAT(request(R"("query_words","limit":2)"),
+              AllOf(HasSubstr("昊天"), HasSubstr("奇石"), HasSubstr("\"total\":3")));
+  EXPECT_TRUE(offers("haotian", "昊天"));
+  const std::string word = R"({"language":"zh","text":"昊天","syllables":"hao tian"})";
+  EXPECT_THAT(request(R"("set_reading","pinyin":"hao","word":)" + word), error(0x2000000B));
+  EXPECT_THAT(request(R"("remove_words","words":[)" + word + "]"), error(0));
+  EXPECT_THAT(request(R"("remove_words","words":[)" + word + "]"), error(96));
+  EXPECT_FALSE(offers("haotian", "昊天"));
+}
+
 }  // namespace
 }  // namespace kvb

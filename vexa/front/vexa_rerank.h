@@ -3,8 +3,8 @@
 // The one door to the neural models that ship with the program: they rank
 // candidates, compose sentences and predict words. Any thread may call.
 //
-// No model is built in yet. Every question therefore answers "no model", which is
-// also what it answers while a model loads: callers go on without.
+// Models load in the background. Until then, and without a model, every question
+// answers that there is none, and callers go on without.
 
 #include <cstdint>
 #include <functional>
@@ -34,6 +34,20 @@ struct VexaApplyOptions {
   const FuzzyPinyin* fuzzy = nullptr;
 };
 
+struct VexaStats {
+  bool loaded = false;
+  bool failed = false;
+  uint64_t calls = 0;      // pages and English words that were ranked
+  uint64_t reordered = 0;  // and of those, how often something moved
+  double last_ms = 0;      // what the last ranking took that was not remembered
+  bool ngram = false;
+  bool disabled = false;  // the settings want no model
+};
+
+// Sees each ranking before the model does: context, typed input, texts. False stops it.
+using VexaCapture = std::function<bool(const std::string& context, const std::string& input,
+                                       const std::vector<std::string>& texts)>;
+
 class VexaRerank {
  public:
   static VexaRerank& instance();
@@ -41,6 +55,8 @@ class VexaRerank {
   // Load or drop models in the background.
   void preload(const Config& config);
   void configure(const Config& config);
+  void set_capture(VexaCapture hook);
+  VexaStats stats();
 
   // Sentences. `erhua_key` is the letter that stands for a final "er".
   std::unique_ptr<SpanScorer> span_scorer(const Config& config, const std::string& context,

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "KolvaSettings/logic/data/experience_records.h"
 #include "formats/skin_id.h"
 
 namespace kolva::settings {
@@ -317,6 +318,24 @@ Task<bool> ConfigModel::perform(SettingsAction action) {
   const auto self = weak.lock();
   if (!performed && self) report(performed.error());
   co_return static_cast<bool>(performed);
+}
+
+Task<bool> ConfigModel::openLogFolder(std::function<bool(const std::string&)> open) {
+  const auto self = shared_from_this();
+  const auto transport = std::dynamic_pointer_cast<DataFolderTransport>(backend_);
+  if (!transport) {
+    report(SettingsError::serverUnavailable());
+    co_return false;
+  }
+  auto finding = ExperienceRecords::logFolder(DataFolderClient(transport));
+  const auto folder = co_await finding;
+  if (!folder) {
+    report(folder.error());
+    co_return false;
+  }
+  if (open(*folder)) co_return true;
+  report(SettingsError::cannotOpen(*folder));
+  co_return false;
 }
 
 bool ConfigModel::finishBeforeQuit(std::function<void(bool)> then) {

@@ -121,6 +121,8 @@ class ConfigModel : public Observable, public std::enable_shared_from_this<Confi
   // Has the input method read its schemes and skins again.
   Task<void> reloadFiles();
   Task<bool> perform(SettingsAction action);
+  // Hands the folder of the input records to `open`, which says whether it could.
+  Task<bool> openLogFolder(std::function<bool(const std::string&)> open);
   // True when there is something to save; `then` runs afterwards, and hears whether
   // something could not be saved. False: quit at once.
   bool finishBeforeQuit(std::function<void(bool saveFailed)> then);

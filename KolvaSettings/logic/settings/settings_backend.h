@@ -8,6 +8,7 @@
 #include <optional>
 #include <stop_token>
 #include <string>
+#include <vector>
 
 #include "KolvaSettings/logic/settings/settings_error.h"
 #include "KolvaSettings/logic/state/json_value.h"
@@ -43,7 +44,15 @@ class SettingsBackend {
 
 enum class ControlRequestKind { lexicon, userBackup, wordList, plugin };
 
-// One JSON request, one JSON answer.
+// channel/backup_requests.h and channel/word_list_requests.h
+struct BackupSummary;
+struct BackupImportResult;
+struct WordListInfo;
+struct WordListFailure;
+struct GuessedReading;
+
+// One JSON request, one JSON answer; and on top of that, typed requests. A typed request
+// checks its arguments before it sends anything, and all of the answer.
 class ControlRequester {
  public:
   virtual ~ControlRequester() = default;
@@ -51,6 +60,26 @@ class ControlRequester {
   virtual Task<Result<JSONValue>> requestJSON(ControlRequestKind kind, JSONValue request,
                                               std::optional<double> timeout = {},
                                               std::stop_token stop = {}) = 0;
+
+  template <typename T>
+  using WordListTask = Task<Result<T, WordListFailure>>;
+
+  // Backups of the user's data. `components` is a set of bits.
+  Task<Result<BackupSummary>> inspectBackup(std::string path, double timeout = 60);
+  Task<Result<BackupSummary>> exportBackup(std::string path, int64_t components = 0xDF,
+                                           double timeout = 60);
+  Task<Result<BackupImportResult>> importBackup(std::string path, int64_t components = 0xDF,
+                                                double timeout = 60);
+
+  // Word lists. Each change gives all lists as they are then.
+  WordListTask<std::vector<WordListInfo>> wordLists();
+  WordListTask<WordListInfo> previewWordList(std::string path);
+  WordListTask<std::vector<WordListInfo>> importWordList(std::string path);
+  WordListTask<std::vector<WordListInfo>> setWordList(std::string id, bool enabled);
+  WordListTask<std::vector<WordListInfo>> removeWordList(std::string id);
+  WordListTask<std::vector<GuessedReading>> guessedReadings(std::string id);
+  // Any other request about words: the answer, when it is one and says yes.
+  WordListTask<JSONValue> wordListRequest(JSONValue request);
 };
 
 }  // namespace kolva::settings

@@ -6,7 +6,9 @@
 // after each change. Listeners run at once, for as long as they keep their
 // Subscription, and may subscribe, let go, or change the object again.
 
+#include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <utility>
 
@@ -35,22 +37,59 @@ class [[nodiscard]] Subscription {
   std::function<void()> end_;
 };
 
+// Tells listeners something, in the order in which they came.
+template <typename... Args>
+class Signal {
+ public:
+  using Listener = std::function<void(Args...)>;
+
+  Subscription subscribe(Listener listener) const {
+    const uint64_t number = listeners_->next++;
+    listeners_->all.emplace(number, std::make_shared<const Listener>(std::move(listener)));
+    return Subscription([weak = std::weak_ptr(listeners_), number] {
+      const auto listeners = weak.lock();
+      if (!listeners) return;
+      const auto node = listeners->all.extract(number);  // its captures go when the map is whole
+    });
+  }
+
+  // A listener may let go of the signal's owner: touch nothing after it.
+  void operator()(Args... args) const {
+    const std::shared_ptr<Listeners> listeners = listeners_;
+    const uint64_t end = listeners->next;  // who comes meanwhile has seen the new state
+    for (auto at = listeners->all.begin(); at != listeners->all.end() && at->first < end;) {
+      const uint64_t number = at->first;
+      const std::shared_ptr<const Listener> listener = at->second;
+      (*listener)(args...);
+      at = listeners->all.upper_bound(number);
+    }
+  }
+
+ private:
+  struct Listeners {
+    std::map<uint64_t, std::shared_ptr<const Listener>> all;
+    uint64_t next = 0;
+  };
+  std::shared_ptr<Listeners> listeners_ = std::make_shared<Listeners>();
+};
+
 class Observable {
  public:
-  Observable();
-  virtual ~Observable();
+  Observable() = default;
+  virtual ~Observable() = default;
   Observable(const Observable&) = delete;
   Observable& operator=(const Observable&) = delete;
 
-  Subscription subscribe(std::function<void()> listener) const;
+  Subscription subscribe(std::function<void()> listener) const {
+    return changed_.subscribe(std::move(listener));
+  }
 
  protected:
-  // A listener may be the one that lets go of this object: touch nothing after it.
-  void changed();
+  // As with a signal: touch nothing after it, or keep the object yourself.
+  void changed() { changed_(); }
 
  private:
-  struct Listeners;
-  std::shared_ptr<Listeners> listeners_;
+  Signal<> changed_;
 };
 
 }  // namespace kolva::settings

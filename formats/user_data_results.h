@@ -6,8 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/lexicon/manual_candidate_order.h"
-#include "engine/lexicon/user_dict_types.h"
+#include "formats/user_dict_records.h"
 
 namespace mivora {
 
@@ -46,7 +45,7 @@ struct CandidateOrderQueryResult {
   uint64_t version = 0;
   bool has_more = false;
   std::vector<CandidateOrderEntryInfo> entries;
-  ManualCandidateOrder::Entries manual_entries;
+  std::vector<ManualCandidateOrderEntry> manual_entries;
 };
 
 }  // namespace mivora

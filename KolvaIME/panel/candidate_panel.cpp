@@ -1,0 +1,162 @@
+#include "KolvaIME/panel/candidate_panel.h"
+
+#include <QBitmap>
+#include <QPainter>
+#include <QPalette>
+
+#include "KolvaIME/panel/screen_space.h"
+
+namespace kolva {
+namespace {
+
+constexpr int emphasisMilliseconds = 160;
+
+RGBColor opaque(const QColor& color) {
+  return {static_cast<uint8_t>(color.red()), static_cast<uint8_t>(color.green()),
+          static_cast<uint8_t>(color.blue())};
+}
+
+HighContrastPalette systemColors(const QPalette& palette) {
+  return {opaque(palette.color(QPalette::Window)), opaque(palette.color(QPalette::WindowText)),
+          opaque(palette.color(QPalette::Highlight)),
+          opaque(palette.color(QPalette::HighlightedText))};
+}
+
+}  // namespace
+
+CandidatePanel::CandidatePanel(Desktop desktop) : desktop_(std::move(desktop)) {
+  emphasis_.setSingleShot(true);
+  emphasis_.setInterval(emphasisMilliseconds);
+  emphasis_.callOnTimeout([this] { view_.setCursorEmphasized(false); });
+}
+
+void CandidatePanel::configure(const CandidateStyle& style, const ThemeCatalog& catalog) {
+  style_ = style;
+  catalog_ = catalog;
+  relayout();
+}
+
+void CandidatePanel::update(const CandidateWindowContent& content) {
+  const auto& now = content.preedit;
+  const auto& before = previousPreedit_;
+  if (now && before && now->text == before->text) {
+    if (now->cursor != before->cursor) emphasizeCursor();
+  } else if (now || before) {
+    emphasis_.stop();
+    view_.setCursorEmphasized(false);
+  }
+  previousPreedit_ = now;
+
+  view_.updateSparkle(content.page.items);
+  input_ = CandidateWindowInput::make(content);
+  relayout();
+}
+
+void CandidatePanel::emphasizeCursor() {
+  view_.setCursorEmphasized(true);
+  emphasis_.start();
+}
+
+bool CandidatePanel::isDark() const {
+  return style_.followSystem && desktop_.isDark && desktop_.isDark();
+}
+
+Theme CandidatePanel::configuredLook() const { return Theme::make(style_, catalog_, isDark()); }
+
+Rect CandidatePanel::frame() const { return fromQtScreen(view_.geometry()); }
+
+void CandidatePanel::relayout() {
+  CandidateWindowInput input = input_;
+  input.screenWidth = layoutScreenWidth_ = currentScreenWidth();
+
+  const DisplayOptions options =
+      desktop_.displayOptions ? desktop_.displayOptions() : DisplayOptions();
+  const Theme theme = configuredLook().forRendering(
+      options.increaseContrast ? std::optional(systemColors(view_.palette())) : std::nullopt);
+
+  const auto layOut = [&](const auto& fitGridRows) {
+    memory_.prepare(&input, style_);
+    layout_ = calculateCandidateWindowLayout(input, style_, theme, measurer_);
+    return memory_.record(layout_, fitGridRows);
+  };
+  const bool again = layOut([&](const CandidateWindowLayout& layout) {
+    if (!lastCaret_) return layout.gridRows;
+    return placement_
+        .fitExpandedRows(*lastCaret_, layout.size.height, layout.gridRowPitch, layout.gridRows,
+                         currentScreens())
+        .value_or(layout.gridRows);
+  });
+  if (again) layOut([](const CandidateWindowLayout& layout) { return layout.gridRows; });
+
+  view_.apply(layout_, theme, style_, options.surface());
+  if (view_.isVisible()) {
+    place();
+  } else {
+    view_.resize(static_cast<int>(layout_.size.width), static_cast<int>(layout_.size.height));
+  }
+}
+
+double CandidatePanel::currentScreenWidth() const {
+  const Screens screens = currentScreens();
+  const double fallback = screens.usable.empty() ? 0 : screens.usable[0].width;
+  return lastCaret_ ? layoutScreenWidth(*lastCaret_, screens, fallback) : fallback;
+}
+
+std::optional<Point> CandidatePanel::placementOrigin() {
+  if (!lastCaret_) return {};
+  const auto placement = placement_.place(*lastCaret_, layout_.size, currentScreens(),
+                                          pixelScaleAt(*lastCaret_), layout_.expandedOpen);
+  if (!placement) return {};
+  return placement->origin;
+}
+
+void CandidatePanel::place() {
+  const QSize size(static_cast<int>(layout_.size.width), static_cast<int>(layout_.size.height));
+  const auto origin = placementOrigin();
+  const QRect old = view_.geometry();
+  view_.setGeometry(QRect(origin ? toQtScreen(*origin, layout_.size) : old.topLeft(), size));
+  if (!composited_ && view_.size() != old.size()) applyShape();
+}
+
+// Without a compositor the corners cannot be clear: the window is cut to its shape.
+void CandidatePanel::applyShape() {
+  if (composited_) return view_.clearMask();
+  QBitmap shape(view_.size());
+  shape.clear();
+  QPainter painter(&shape);
+  painter.setBrush(Qt::color1);
+  painter.setPen(Qt::NoPen);
+  painter.drawRoundedRect(shape.rect(), view_.cornerRadius(), view_.cornerRadius());
+  painter.end();
+  view_.setMask(shape);
+}
+
+void CandidatePanel::show(const Rect& caretRect) {
+  lastCaret_ = caretRect;
+  if (currentScreenWidth() != layoutScreenWidth_) relayout();
+  place();
+  if (view_.isVisible()) return;
+  composited_ = compositorRuns();
+  applyShape();
+  view_.show();
+  view_.raise();
+}
+
+void CandidatePanel::move(const Rect& caretRect) {
+  lastCaret_ = caretRect;
+  if (!view_.isVisible()) return;
+  if (currentScreenWidth() != layoutScreenWidth_) relayout();
+  place();
+}
+
+void CandidatePanel::hide() {
+  view_.hide();
+  memory_.hidden();
+}
+
+void CandidatePanel::resetPlacement() {
+  placement_.reset();
+  lastCaret_.reset();
+}
+
+}  // namespace kolva

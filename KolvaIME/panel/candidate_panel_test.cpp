@@ -1,0 +1,135 @@
+#include "KolvaIME/panel/candidate_panel.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <QMouseEvent>
+#include <QWheelEvent>
+
+#include "KolvaIME/panel/panel_candidate_window.h"
+#include "KolvaIME/panel/panel_painter.h"
+#include "KolvaIME/panel/screen_space.h"
+#include "KolvaIME/panel/test_application.h"
+
+namespace kolva {
+namespace {
+
+using testing::ElementsAre;
+
+struct CandidatePanelTest : testing::Test {
+  CandidatePanelTest() {
+    testApplication();
+    panel.emplace(CandidatePanel::Desktop{.isDark = [this] { return dark; },
+                                          .displayOptions = [this] { return options; }});
+    content.page.items = {{"你好"}, {"拟好"}, {"你"}};
+    content.page.highlighted = 0;
+    content.page.extent = {.knownCount = 9};
+    content.pageTotal = 3;
+  }
+
+  void click(const Rect& rect) {
+    const QPointF at(rect.x + rect.width / 2, rect.y + rect.height / 2);
+    QMouseEvent event(QEvent::MouseButtonPress, at, at, Qt::LeftButton, Qt::LeftButton, {});
+    QCoreApplication::sendEvent(&panel->view(), &event);
+  }
+  void turnWheel(int angle) {
+    QWheelEvent event({5, 5}, {5, 5}, {}, {0, angle}, {}, {}, Qt::NoScrollPhase, false);
+    QCoreApplication::sendEvent(&panel->view(), &event);
+  }
+
+  bool dark = false;
+  DisplayOptions options;
+  std::optional<CandidatePanel> panel;
+  CandidateWindowContent content;
+};
+
+TEST_F(CandidatePanelTest, TellsWhatIsClicked) {
+  std::vector<std::string> heard;
+  panel->setHandlers(
+      {.onCandidateSelected = [&](int i) { heard.push_back("row " + std::to_string(i)); },
+       .onPageRequested =
+           [&](CandidatePageDirection d) {
+             heard.push_back(d == CandidatePageDirection::next ? "next" : "previous");
+           }});
+  panel->update(content);
+  const CandidateWindowLayout& layout = panel->layout();
+  click(layout.rows[1].highlightRect);
+  click(layout.previousButtonRect);  // this is the first page
+  click(layout.nextButtonRect);
+  turnWheel(120);
+  turnWheel(-120);
+  turnWheel(-60);
+  turnWheel(-60);
+  EXPECT_THAT(heard, ElementsAre("row 1", "next", "next", "next"));
+}
+
+TEST_F(CandidatePanelTest, StaysOnTheScreen) {
+  panel->update(content);
+  const Rect screen = currentScreens().usable[0];
+  panel->show({screen.maxX() - 2, screen.minY(), 2, 18});
+  EXPECT_TRUE(panel->isVisible());
+  const Rect frame = panel->frame();
+  EXPECT_EQ(frame.maxX(), screen.maxX());
+  EXPECT_EQ(frame.minY(), screen.minY() + 18 + candidateCaretGap);
+  EXPECT_EQ(frame.width, panel->layout().size.width);
+
+  panel->resetPlacement();
+  panel->show({100, 400, 2, 18});
+  EXPECT_EQ(panel->frame().maxY(), 400 - candidateCaretGap);
+}
+
+TEST_F(CandidatePanelTest, DrawsTheSchemeOfTheDesktop) {
+  const auto catalog = ThemeCatalog::parse(
+      R"({"preset_color_schemes":{"moon_light":{"back_color":16777215,"text_color":0},
+          "moon_dark":{"back_color":1118481,"text_color":16777215}}})");
+  ASSERT_TRUE(catalog);
+  panel->configure({.followSystem = true}, *catalog);
+  panel->update(content);
+  const auto background = [&] {
+    const QImage image = panel->view().grab().toImage();
+    return image.pixelColor(image.width() / 2, 4);
+  };
+  EXPECT_EQ(background(), QColor(255, 255, 255));
+  dark = true;
+  panel->desktopChanged();
+  EXPECT_EQ(background(), QColor(17, 17, 17));
+
+  const Rect selected = panel->layout().rows[0].highlightRect;
+  EXPECT_EQ(panel->view().grab().toImage().pixelColor(selected.right() - 6, selected.top() + 2),
+            qtColor(panel->configuredLook().hilitedBack));
+
+  options.increaseContrast = true;
+  panel->desktopChanged();
+  EXPECT_EQ(background(), panel->view().palette().color(QPalette::Window));
+}
+
+TEST_F(CandidatePanelTest, SparklesWhileACandidateIsNewlyRecommended) {
+  panel->update(content);
+  EXPECT_FALSE(panel->isSparkling());
+  content.page.items[1].recommended = true;
+  panel->update(content);
+  EXPECT_TRUE(panel->isSparkling());
+  content.page.items[1].recommended = false;
+  panel->update(content);
+  EXPECT_FALSE(panel->isSparkling());
+}
+
+TEST_F(CandidatePanelTest, BelongsToTheLastOwner) {
+  PanelCandidateWindow window(*panel);
+  const auto first = std::make_shared<int>();
+  const auto second = std::make_shared<int>();
+  int clicks = 0;
+  window.setHandlers(first, {});
+  window.setHandlers(second, {.onCandidateSelected = [&](int) { clicks++; }});
+  window.clearHandlers(first);
+  window.update(content);
+  EXPECT_EQ(window.displayedCandidateCount(), 3);
+  click(panel->layout().rows[0].highlightRect);
+  EXPECT_EQ(clicks, 1);
+  window.clearHandlers(second);
+  click(panel->layout().rows[0].highlightRect);
+  EXPECT_EQ(clicks, 1);
+}
+
+}  // namespace
+}  // namespace kolva

@@ -1,0 +1,30 @@
+#pragma once
+
+// Between Qt's screens, whose y grows downwards, and ours, whose y grows upwards.
+// Both count in points, from the left bottom or left top of the primary screen.
+
+#include <QPoint>
+#include <QRect>
+#include <optional>
+
+#include "KolvaIME/values/geometry.h"
+#include "KolvaIME/window/placement.h"
+
+namespace kolva {
+
+Rect fromQtScreen(const QRectF& rect);
+// Where Qt puts a window of that size that has its bottom-left corner here.
+QPoint toQtScreen(Point origin, Size size);
+
+Screens currentScreens();
+// Pixels in a point on the screen that holds the rectangle; 1 without one.
+double pixelScaleAt(const Rect& rect);
+
+// The rectangle itself, or the mouse when the program reports none.
+Rect resolvedCaret(const Rect& caretRect);
+
+// Whether windows may be translucent. Without a compositor what should be clear is
+// black.
+bool compositorRuns();
+
+}  // namespace kolva

@@ -1,0 +1,198 @@
+// The host with real plugins under the real guard.
+
+#include "service/plugins/host.h"
+
+#include <gmock/gmock.h>
+#include <signal.h>
+
+#include <filesystem>
+#include <fstream>
+#include <future>
+
+#include "platform/files.h"
+#include "platform/json.h"
+#include "platform/test_folder.h"
+#include "protocols/plugin_guard.h"
+#include "service/plugins/consents.h"
+#include "service/plugins/host_ranking.h"
+
+namespace mivora::plugin {
+namespace {
+
+using nlohmann::json;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+class PluginHostTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    if (consent_hash("x", "y").empty()) GTEST_SKIP() << "this machine has no id";
+    const std::filesystem::path data = std::filesystem::absolute(KOLVA_TEST_DATA);
+    options_.guard_program = data.parent_path().parent_path() / "Helpers/kolva-plugin-guard";
+    options_.plugins_dir = folder_ / "plugins";
+    options_.consent_file = folder_ / "consents.json";
+    options_.status_file = folder_ / "status.json";
+    options_.data_dir = folder_ / "local/plugin-data";
+    options_.restart_delays_ms = {0};
+  }
+
+  // Installs the test plugin under the name of its behaviour, and chooses it.
+  void choose(const std::string& mode) {
+    const std::string folder = folder_ / "plugins/" + mode;
+    std::filesystem::create_directories(folder);
+    const std::string program = std::filesystem::absolute("test_plugin");
+    const json manifest = {{"protocol", 0},
+                           {"name", mode},
+                           {"version", "1"},
+                           {"command", {program, mode}},
+                           {"capabilities", {"next", "rank", "voice"}},
+                           {"voice", {{"mode", "stream"}}}};
+    std::ofstream(folder + "/plugin.json") << manifest;
+    Manifest read;
+    std::string error;
+    ASSERT_TRUE(load_manifest(options_.plugins_dir, mode, &read, &error)) << error;
+    ASSERT_TRUE(grant_consent(options_.consent_file, read, program));
+    ASSERT_TRUE(grant_voice_ack(options_.consent_file, mode,
+                                read_consents(options_.consent_file)[mode].hash));
+    config_.enable = true;
+    config_.next = config_.rank = config_.voice = mode;
+    ++config_.generation;
+    if (!host_) host_ = std::make_unique<Host>(options_);
+    EXPECT_TRUE(host_->configure(config_));
+  }
+
+  RankResult rank() {
+    return host_->rank_blocking({"pinyin", "shi", "shi", "", {{"是", false}, {"时", false}}});
+  }
+
+  // Until the plugin's entry has `text` in it.
+  std::string wait_for_status(const std::string& text) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+    std::string status;
+    while (status.find(text) == std::string::npos && std::chrono::steady_clock::now() < end) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+      status = host_->status_json();
+    }
+    return status;
+  }
+
+  const kolva::platform::TestFolder folder_;
+  HostOptions options_;
+  Config::PluginsConfig config_;
+  std::unique_ptr<Host> host_;
+};
+
+TEST_F(PluginHostTest, RanksAndSuggests) {
+  choose("good");
+  EXPECT_FALSE(host_->configure(config_));
+  const RankResult ranked = rank();
+  EXPECT_EQ(ranked.status, Status::ok);
+  EXPECT_THAT(ranked.scores, ElementsAre(0.0, 1.0));
+  const NextResult next = host_->next_blocking({"zh", "你好", 5, 0.001});
+  EXPECT_THAT(next.words, ElementsAre("世界", "大家"));
+  EXPECT_THAT(wait_for_status("\"calls\":2"), HasSubstr("\"running\""));
+
+  HostRanking ranking(*host_, Capability::rank);
+  const PluginRankQuery query{"pinyin", "shi", "shi", "", {{"是"}, {"时"}, {"事"}}};
+  EXPECT_TRUE(ranking.active());
+  EXPECT_TRUE(ranking.ask(query));
+  EXPECT_EQ(ranking.cached(query)->scores.size(), 3u);
+  ++config_.generation;
+  host_->configure(config_);
+  EXPECT_FALSE(ranking.cached(query));
+}
+
+TEST_F(PluginHostTest, StartsNothingThatHasChanged) {
+  choose("good");
+  EXPECT_EQ(rank().status, Status::ok);
+  std::ofstream(folder_ / "plugins/good/more") << "x";
+  ++config_.generation;
+  host_->configure(config_);
+  EXPECT_THAT(wait_for_status("needs_consent"), HasSubstr("needs_consent"));
+  EXPECT_EQ(rank().status, Status::unavailable);
+  EXPECT_FALSE(host_->usable(Capability::rank));
+}
+
+TEST_F(PluginHostTest, GivesUpOnAPluginThatKeepsCrashing) {
+  choose("crash");
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(rank().status, Status::error);
+  EXPECT_EQ(rank().status, Status::error);
+  EXPECT_THAT(wait_for_status("disabled"),
+              HasSubstr("the program exited (code 1); stopped after 3 failures, reload to try "
+                        "again"));
+  EXPECT_EQ(rank().status, Status::unavailable);
+}
+
+TEST_F(PluginHostTest, EndsSilenceAndFloods) {
+  options_.answer_timeout_ms = 100;
+  choose("silent");
+  EXPECT_EQ(rank().status, Status::error);
+  EXPECT_THAT(wait_for_status("no answer"), HasSubstr("no answer within 1 s"));
+  choose("flood");
+  EXPECT_EQ(rank().status, Status::error);
+  EXPECT_THAT(wait_for_status("an output line"), HasSubstr("an output line over 1048576 bytes"));
+}
+
+TEST_F(PluginHostTest, AsksAgainAfterABrokenAnswer) {
+  choose("bad");
+  EXPECT_EQ(rank().status, Status::ok);
+  EXPECT_THAT(host_->status_json(), HasSubstr("sent again"));
+}
+
+TEST_F(PluginHostTest, LeavesNoProcessBehind) {
+  choose("fork");
+  EXPECT_EQ(rank().status, Status::ok);
+  int away = 0;
+  while (away == 0) std::ifstream(folder_ / "plugins/fork/away") >> away;
+  EXPECT_NE(plugin_guard::process_start_time(away), 0u);
+  host_->stop();
+  EXPECT_EQ(::kill(away, 0), -1);
+  EXPECT_EQ(rank().status, Status::unavailable);
+  EXPECT_FALSE(host_->has_process("fork"));
+}
+
+TEST_F(PluginHostTest, HearsAStreamAndForgetsACancelledOne) {
+  options_.zombie_grace_ms = 50;
+  choose("good");
+  VoiceManifest manifest;
+  uint64_t hold = 0;
+  while (hold == 0) hold = host_->hold(&manifest);
+  EXPECT_EQ(manifest.id, "good");
+  while (host_->hold_state(hold).state == HoldState::waiting) std::this_thread::yield();
+  ASSERT_EQ(host_->hold_state(hold).state, HoldState::ready);
+
+  const std::vector<float> sound(20'000, 0.5F);
+  const auto begin = [&](std::promise<VoiceResult>* heard) {
+    uint64_t token = 0;
+    const SteadyTime soon = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+    EXPECT_TRUE(host_->voice_stream_begin(
+        {hold, "zh", {}, 2, soon},
+        [heard](VoiceResult result) { heard->set_value(std::move(result)); }, &token));
+    host_->voice_stream_audio(token, sound.data(), sound.size(), true);
+    return token;
+  };
+  for (int i = 0; i < 5; ++i) {
+    std::promise<VoiceResult> heard;
+    host_->abandon(begin(&heard));
+    EXPECT_EQ(heard.get_future().get().status, Status::cancelled);
+  }
+  std::promise<VoiceResult> heard;
+  const uint64_t token = begin(&heard);
+  host_->voice_stream_audio(token, sound.data(), sound.size(), true);  // over two seconds
+  host_->voice_stream_end(token, std::chrono::steady_clock::now(), 60'000, "key");
+  const VoiceResult result = heard.get_future().get();
+  EXPECT_EQ(result.status, Status::ok);
+  EXPECT_EQ(result.text, "heard 32000");
+  EXPECT_THAT(host_->status_json(), testing::Not(HasSubstr("restarted")));
+  host_->release(hold);
+  EXPECT_EQ(host_->hold_state(hold).state, HoldState::broken);
+}
+
+TEST(PluginSound, TravelsAsNumbersOf16Bits) {
+  const float samples[] = {1.5F, -1, std::numeric_limits<float>::quiet_NaN(), 0.5F};
+  EXPECT_EQ(pcm_base64(samples, 4), "/38BgAAAAEA=");
+}
+
+}  // namespace
+}  // namespace mivora::plugin
