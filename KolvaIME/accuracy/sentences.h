@@ -15,7 +15,8 @@ namespace kolva {
 struct Sentence {
   std::string typed;
   std::string text;
-  std::string answer;  // what came out
+  std::string answer = {};  // what came out
+  std::string before = {};  // the text that it is typed behind
 };
 
 inline bool readSentences(const std::string& path, std::vector<Sentence>* out) {
