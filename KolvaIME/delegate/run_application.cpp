@@ -19,13 +19,13 @@
 #include "KolvaIME/bus/ibus_connection.h"
 #include "KolvaIME/bus/lookup_table_window.h"
 #include "KolvaIME/delegate/app_delegate.h"
+#include "KolvaIME/delegate/bus_menu.h"
 #include "KolvaIME/menu/about_panel.h"
-#include "KolvaIME/menu/menu_face.h"
 #include "KolvaIME/menu/settings_launcher.h"
 #include "KolvaIME/panel/candidate_panel.h"
 #include "KolvaIME/panel/panel_candidate_window.h"
+#include "KolvaIME/panel/panel_status_indicator.h"
 #include "KolvaIME/panel/screen_space.h"
-#include "KolvaIME/panel/status_indicator.h"
 #include "desktop/appearance.h"
 #include "desktop/notices.h"
 #include "desktop/system_events.h"
@@ -123,9 +123,6 @@ int runApplication(const ProductIdentity& identity, int argc, char** argv) {
     desktop::showNotice(title, message,
                         [] { Log::error("the notice of the failed start was not shown"); });
   };
-  std::function<void(MenuCommand)> carryOut;
-  QTimer menuIsOld;  // many changes in one turn of the event loop show the menu once
-  menuIsOld.setSingleShot(true);
   AppDelegate delegate(
       identity,
       {
@@ -134,31 +131,32 @@ int runApplication(const ProductIdentity& identity, int argc, char** argv) {
           .window = byDesktop ? static_cast<ConfigurableCandidateWindow*>(&table) : &window,
           .indicator = &indicator,
           .showStartFailure = showFailure,
-          .applicationCommand = [&](MenuCommand command) { carryOut(command); },
+          .applicationCommand =
+              [&](MenuCommand command) {
+                if (command == MenuCommand::exit) return QApplication::quit();
+                if (command == MenuCommand::settings) {
+                  openSettings(identity);
+                } else if (command == MenuCommand::about) {
+                  ServiceHost& host = delegate.environment().host();
+                  const auto status = host.currentStatus();
+                  showAboutPanel(identity, status ? host.summary(*status) : "");
+                }
+              },
           .busEvents =
               [&](InputBusEvents& events) {
                 events.candidateClicked = [&](int index) { table.candidateClicked(index); };
-                events.selectionChanged = [&] { menuIsOld.start(0); };
                 events.pageRequested = [&](bool forward) { table.pageRequested(forward); };
               },
       });
   delegate.launch();
 
-  AppEnvironment& environment = delegate.environment();
-  carryOut = [&](MenuCommand command) {
-    if (command == MenuCommand::exit) QApplication::quit();
-    if (command == MenuCommand::settings) openSettings(identity);
-    if (command != MenuCommand::about) return;
-    const auto now = environment.host().currentStatus();
-    showAboutPanel(identity, now ? environment.host().summary(*now) : "");
-  };
-  auto face = std::make_unique<MenuFace>(bus, environment.host(), environment.registry());
-  QObject::connect(&menuIsOld, &QTimer::timeout, [&face] {
-    if (face) face->refresh();
-  });
-  environment.statusMayHaveChanged = [&menuIsOld] { menuIsOld.start(0); };
-  menuIsOld.start(0);
-
+  // Many changes in one turn of the event loop show the menu once.
+  QTimer menu;
+  menu.setSingleShot(true);
+  QObject::connect(&menu, &QTimer::timeout,
+                   [&] { bus.setMenu(currentMenu(delegate.environment())); });
+  delegate.environment().statusMayHaveChanged = [&menu] { menu.start(0); };
+  menu.start(0);
   const desktop::SystemEvents systemEvents([&](desktop::SystemEvent event) {
     using enum desktop::SystemEvent;
     if (event == asleep || event == switchedOut) {
@@ -167,7 +165,6 @@ int runApplication(const ProductIdentity& identity, int argc, char** argv) {
   });
 
   const int status = QApplication::exec();
-  face.reset();
   delegate.terminate();
   return status;
 }

@@ -1,4 +1,4 @@
-#include "KolvaIME/panel/status_indicator.h"
+#include "KolvaIME/panel/panel_status_indicator.h"
 
 #include <QFontMetrics>
 #include <QPainter>
