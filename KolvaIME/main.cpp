@@ -1,19 +1,24 @@
 // The input method's program: as an input method, or in one of its diagnostic
 // modes.
 
+#include <csignal>
 #include <cstdio>
 #include <vector>
 
 #include "KolvaIME/app/command_line.h"
 #include "KolvaIME/app/process_exit.h"
 #include "KolvaIME/app/product_identity.h"
+#include "KolvaIME/bus/registration.h"
+#include "KolvaIME/delegate/run_application.h"
 #include "KolvaIME/headless/headless_typing.h"
 #include "platform/main_queue.h"
 
 int main(int argc, char** argv) {
   using namespace kolva;
-  platform::main_queue();  // belongs to the thread that first asks for it
+  std::signal(SIGPIPE, SIG_IGN);  // a peer that dies is an error of the write
+  platform::main_queue();         // belongs to the thread that first asks for it
   const CommandLine line = CommandLine::parse({argv + (argc > 0 ? 1 : 0), argv + argc});
+  if (line.mode == RunMode::registerInputSource) ProcessExit::end(registerInputSource());
   const LoadedIdentity identity = ProductIdentity::load();
 
   if (line.mode == RunMode::application) {
@@ -21,6 +26,7 @@ int main(int argc, char** argv) {
       std::fprintf(stderr, "kolva: %s\n", error->description().c_str());
       ProcessExit::end(1);
     }
+    ProcessExit::end(runApplication(std::get<ProductIdentity>(identity), argc, argv));
   }
   if (line.mode == RunMode::headlessTyping) {
     ProcessExit::end(HeadlessTyping::run(identity, line));

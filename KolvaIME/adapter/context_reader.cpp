@@ -15,6 +15,7 @@ const std::set<std::string>& terminalBundleIdentifiers() {
 }
 
 bool isTerminal(const TextClient& client) {
+  if (client.isTerminal()) return true;
   const auto program = client.bundleIdentifier();
   return program && terminalBundleIdentifiers().contains(*program);
 }

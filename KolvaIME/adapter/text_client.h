@@ -19,7 +19,8 @@ class TextClient {
   virtual std::optional<std::string> bundleIdentifier() const = 0;  // of the application
   virtual std::optional<std::string> clientIdentifier() const = 0;  // of the field
   virtual int windowLevel() const = 0;
-  virtual bool isSecureInputActive() const = 0;  // a password is typed
+  virtual bool isSecureInputActive() const = 0;      // a password is typed
+  virtual bool isTerminal() const { return false; }  // says so itself
 
   // Where the client knows no place, `notFound`.
   virtual TextRange selectedRange() = 0;

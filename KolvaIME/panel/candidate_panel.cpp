@@ -1,7 +1,5 @@
 #include "KolvaIME/panel/candidate_panel.h"
 
-#include <QBitmap>
-#include <QPainter>
 #include <QPalette>
 
 #include "KolvaIME/panel/screen_space.h"
@@ -121,14 +119,7 @@ void CandidatePanel::place() {
 // Without a compositor the corners cannot be clear: the window is cut to its shape.
 void CandidatePanel::applyShape() {
   if (composited_) return view_.clearMask();
-  QBitmap shape(view_.size());
-  shape.clear();
-  QPainter painter(&shape);
-  painter.setBrush(Qt::color1);
-  painter.setPen(Qt::NoPen);
-  painter.drawRoundedRect(shape.rect(), view_.cornerRadius(), view_.cornerRadius());
-  painter.end();
-  view_.setMask(shape);
+  view_.setMask(roundedMask(view_.size(), view_.cornerRadius()));
 }
 
 void CandidatePanel::show(const Rect& caretRect) {

@@ -8,6 +8,7 @@
 
 #include "KolvaIME/panel/panel_candidate_window.h"
 #include "KolvaIME/panel/panel_painter.h"
+#include "KolvaIME/panel/panel_status_indicator.h"
 #include "KolvaIME/panel/screen_space.h"
 #include "KolvaIME/panel/test_application.h"
 
@@ -129,6 +130,16 @@ TEST_F(CandidatePanelTest, BelongsToTheLastOwner) {
   window.clearHandlers(second);
   click(panel->layout().rows[0].highlightRect);
   EXPECT_EQ(clicks, 1);
+}
+
+TEST_F(CandidatePanelTest, TellsTheModeBelowTheCaret) {
+  PanelStatusIndicator indicator;
+  indicator.show("中", {100, 400, 2, 18}, 0);
+  EXPECT_TRUE(indicator.badge().isVisible());
+  EXPECT_EQ(indicator.badge().width(), 36);
+  EXPECT_EQ(fromQtScreen(indicator.badge().geometry()).maxY(), 400 - candidateCaretGap);
+  indicator.hide();
+  EXPECT_FALSE(indicator.badge().isVisible());
 }
 
 }  // namespace

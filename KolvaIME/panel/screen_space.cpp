@@ -4,6 +4,7 @@
 
 #include <QCursor>
 #include <QGuiApplication>
+#include <QPainter>
 #include <QScreen>
 #include <cmath>
 #include <cstdlib>
@@ -70,6 +71,16 @@ bool compositorRuns() {
   const auto owner = owned(xcb_get_selection_owner_reply(
       connection, xcb_get_selection_owner(connection, selection), nullptr));
   return owner && owner->owner != XCB_WINDOW_NONE;
+}
+
+QBitmap roundedMask(QSize size, double radius) {
+  QBitmap shape(size);
+  shape.clear();
+  QPainter painter(&shape);
+  painter.setBrush(Qt::color1);
+  painter.setPen(Qt::NoPen);
+  painter.drawRoundedRect(shape.rect(), radius, radius);
+  return shape;
 }
 
 }  // namespace kolva

@@ -3,6 +3,7 @@
 // Between Qt's screens, whose y grows downwards, and ours, whose y grows upwards.
 // Both count in points, from the left bottom or left top of the primary screen.
 
+#include <QBitmap>
 #include <QPoint>
 #include <QRect>
 #include <optional>
@@ -26,5 +27,7 @@ Rect resolvedCaret(const Rect& caretRect);
 // Whether windows may be translucent. Without a compositor what should be clear is
 // black.
 bool compositorRuns();
+// For a window that is cut to its shape instead.
+QBitmap roundedMask(QSize size, double radius);
 
 }  // namespace kolva

@@ -194,6 +194,29 @@ TEST_F(PluginAdminTest, AllowsOnlyWhatTheUserHasSeen) {
   EXPECT_EQ(ask({{"op", "status"}})["error"], "stopped");
 }
 
+// A missing text would keep the question from being asked.
+TEST(PluginQuestions, AreWrittenInBothLanguages) {
+  for (const bool chinese : {true, false}) {
+    for (const VoiceMode mode : {VoiceMode::final, VoiceMode::stream}) {
+      Manifest manifest;
+      manifest.name = "Weather";
+      manifest.command = {"cat"};
+      manifest.env = {{"A", "1"}};
+      manifest.offers.fill(true);
+      manifest.voice.mode = mode;
+      manifest.voice.cloud = true;
+      Question question;
+      question.chinese = chinese;
+      EXPECT_EQ(write_consent_question(KOLVA_TEST_DATA, manifest, {"/bin/cat", 1, 1}, &question),
+                QuestionTexts::ready);
+      EXPECT_THAT(question.message, HasSubstr("Weather"));
+      EXPECT_THAT(question.message, HasSubstr("\"/bin/cat\""));
+      EXPECT_EQ(question.message.find('{'), std::string::npos);
+      EXPECT_EQ(write_voice_question(KOLVA_TEST_DATA, manifest, &question), QuestionTexts::ready);
+    }
+  }
+}
+
 TEST(PluginIds, ComeFromNames) {
   using settings::models::derive_plugin_id;
   EXPECT_EQ(derive_plugin_id("My Plugin 2.0"), "my-plugin-2.0");

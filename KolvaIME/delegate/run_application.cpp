@@ -1,0 +1,172 @@
+#include "KolvaIME/delegate/run_application.h"
+
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <QtCore/QSocketNotifier>
+#include <QtCore/QTimer>
+#include <QtGui/QScreen>
+#include <QtWidgets/QApplication>
+#include <algorithm>
+#include <csignal>
+#include <cstdlib>
+#include <memory>
+#include <string_view>
+
+#include "KolvaIME/app/log.h"
+#include "KolvaIME/bus/active_program.h"
+#include "KolvaIME/bus/component.h"
+#include "KolvaIME/bus/ibus_connection.h"
+#include "KolvaIME/bus/lookup_table_window.h"
+#include "KolvaIME/delegate/app_delegate.h"
+#include "KolvaIME/delegate/bus_menu.h"
+#include "KolvaIME/menu/about_panel.h"
+#include "KolvaIME/menu/settings_launcher.h"
+#include "KolvaIME/panel/candidate_panel.h"
+#include "KolvaIME/panel/panel_candidate_window.h"
+#include "KolvaIME/panel/panel_status_indicator.h"
+#include "KolvaIME/panel/screen_space.h"
+#include "desktop/appearance.h"
+#include "desktop/notices.h"
+#include "desktop/system_events.h"
+#include "platform/main_queue.h"
+
+namespace kolva {
+namespace {
+
+int endRequest = -1;  // an event file that the signal handler may write
+
+void askToEnd(int) {
+  const uint64_t one = 1;
+  [[maybe_unused]] const ssize_t written = ::write(endRequest, &one, sizeof one);
+}
+
+bool isSet(const char* variable) {
+  const char* value = std::getenv(variable);
+  return value && *value;
+}
+
+// Qt ends a process that finds no display.
+void choosePlatform() {
+  if (isSet("QT_QPA_PLATFORM")) return;
+  setenv("QT_QPA_PLATFORM", isSet("DISPLAY") ? "xcb" : "offscreen", 1);
+}
+
+// Our own windows would be typed into through ourselves.
+void leaveInputMethod() {
+  if (const char* module = std::getenv("QT_IM_MODULE")) setenv("KOLVA_QT_IM_MODULE", module, 1);
+  setenv("QT_IM_MODULE", "compose", 1);
+}
+
+// Under Wayland no program may place a window. KOLVA_CANDIDATES forces either.
+bool desktopDrawsCandidates() {
+  const char* forced = std::getenv("KOLVA_CANDIDATES");
+  if (forced) return std::string_view(forced) == "desktop";
+  return isSet("WAYLAND_DISPLAY") || !isSet("DISPLAY");
+}
+
+// Screen pixels, as programs report their carets, to the application's points.
+Rect fromPixels(const Rect& pixels) {
+  for (const QScreen* screen : QGuiApplication::screens()) {
+    // Qt leaves a screen's corner where it is and scales its size.
+    const QRectF frame = screen->geometry();
+    const double scale = screen->devicePixelRatio();
+    const QRectF whole(frame.topLeft(), frame.size() * scale);
+    if (!whole.contains(pixels.x, pixels.y)) continue;
+    return fromQtScreen({frame.x() + (pixels.x - frame.x()) / scale,
+                         frame.y() + (pixels.y - frame.y()) / scale, pixels.width / scale,
+                         pixels.height / scale});
+  }
+  return fromQtScreen({pixels.x, pixels.y, pixels.width, pixels.height});
+}
+
+}  // namespace
+
+int runApplication(const ProductIdentity& identity, int argc, char** argv) {
+  choosePlatform();
+  leaveInputMethod();
+  QApplication application(argc, argv);
+  QApplication::setQuitOnLastWindowClosed(false);
+
+  platform::MainQueue& queue = platform::main_queue();
+  QSocketNotifier work(queue.wake_fd(), QSocketNotifier::Read);
+  QObject::connect(&work, &QSocketNotifier::activated, [&queue] { queue.drain(); });
+
+  endRequest = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+  QSocketNotifier end(endRequest, QSocketNotifier::Read);
+  QObject::connect(&end, &QSocketNotifier::activated, &QApplication::quit);
+  for (const int signal : {SIGTERM, SIGINT}) std::signal(signal, askToEnd);
+
+  const auto has = [&](std::string_view argument) {
+    return std::any_of(argv + 1, argv + argc, [&](const char* a) { return argument == a; });
+  };
+  const bool isStartedByBus = has(component::startedByBus);
+  IBusConnection bus({
+      .isStartedByBus = isStartedByBus,
+      .selects = !isStartedByBus || has(component::select),
+      .toScreen = fromPixels,
+      .activeProgram = activeProgram,
+      .superfluous = &QApplication::quit,
+  });
+
+  LookupTableWindow table(bus);
+  std::unique_ptr<CandidatePanel> panel;
+  const desktop::Appearance appearance([&panel] {
+    if (panel) panel->desktopChanged();
+  });
+  panel = std::make_unique<CandidatePanel>(
+      CandidatePanel::Desktop{.isDark = [&appearance] { return appearance.isDark(); }});
+  PanelCandidateWindow window(*panel);
+  PanelStatusIndicator indicator;
+  const bool byDesktop = desktopDrawsCandidates();
+  const auto showFailure = [](const std::string& title, const std::string& message) {
+    desktop::showNotice(title, message,
+                        [] { Log::error("the notice of the failed start was not shown"); });
+  };
+  AppDelegate delegate(
+      identity,
+      {
+          .controlChannel = identity.controlChannel.value_or(""),
+          .bus = &bus,
+          .window = byDesktop ? static_cast<ConfigurableCandidateWindow*>(&table) : &window,
+          .indicator = &indicator,
+          .showStartFailure = showFailure,
+          .applicationCommand =
+              [&](MenuCommand command) {
+                if (command == MenuCommand::exit) return QApplication::quit();
+                if (command == MenuCommand::settings) {
+                  openSettings(identity);
+                } else if (command == MenuCommand::about) {
+                  ServiceHost& host = delegate.environment().host();
+                  const auto status = host.currentStatus();
+                  showAboutPanel(identity, status ? host.summary(*status) : "");
+                }
+              },
+          .busEvents =
+              [&](InputBusEvents& events) {
+                events.candidateClicked = [&](int index) { table.candidateClicked(index); };
+                events.pageRequested = [&](bool forward) { table.pageRequested(forward); };
+              },
+      });
+  delegate.launch();
+
+  // Many changes in one turn of the event loop show the menu once.
+  QTimer menu;
+  menu.setSingleShot(true);
+  QObject::connect(&menu, &QTimer::timeout,
+                   [&] { bus.setMenu(currentMenu(delegate.environment())); });
+  delegate.environment().statusMayHaveChanged = [&menu] { menu.start(0); };
+  menu.start(0);
+  const desktop::SystemEvents systemEvents([&](desktop::SystemEvent event) {
+    using enum desktop::SystemEvent;
+    if (event == asleep || event == switchedOut) {
+      delegate.environment().systemDidChange({SystemChange::Kind::screenAway});
+    }
+  });
+
+  const int status = QApplication::exec();
+  delegate.terminate();
+  return status;
+}
+
+}  // namespace kolva

@@ -1,0 +1,294 @@
+#!/usr/bin/env python3
+"""Types through the whole program on a real input-method bus, without a display.
+
+    bus_test.py CONTENTS TYPIST [TEST...]
+
+Starts a session bus and an input-method daemon of its own in a scratch folder.
+"""
+import os
+import queue
+import random
+import shutil
+import signal
+import subprocess
+import sys
+import tempfile
+import threading
+import time
+
+LIMIT = float(os.environ.get("KOLVA_TEST_LIMIT", "60"))  # seconds for anything that must happen
+
+
+def until(what, question):
+    """The first answer that counts; asks until then."""
+    end = time.monotonic() + LIMIT
+    while time.monotonic() < end:
+        answer = question()
+        if answer:
+            return answer
+        time.sleep(0.05)
+    raise AssertionError(f"waited in vain: {what}")
+
+
+class Typist:
+    """Fields of one program."""
+
+    def __init__(self, session, *arguments):
+        self.process = subprocess.Popen(
+            [session.typist, *arguments], env=session.environment, text=True,
+            stdin=subprocess.PIPE, stdout=subprocess.PIPE)
+        self.lines = queue.Queue()
+        self.last = []  # what the last command brought
+        threading.Thread(target=self.listen, daemon=True).start()
+
+    def listen(self):
+        for line in self.process.stdout:
+            self.lines.put(line.rstrip("\n"))
+
+    def do(self, command):
+        """What happened, as lines."""
+        self.process.stdin.write(command + "\n")
+        self.process.stdin.flush()
+        heard = []
+        while True:
+            line = self.lines.get(timeout=LIMIT)
+            if line == "done":
+                self.last = heard
+                return heard
+            heard.append(line)
+
+    def text(self, field="a"):
+        return next(l[5:] for l in self.do(f"text {field}") if l.startswith("text"))
+
+    def hear(self, start):
+        """The latest line that begins so, from the last command on."""
+        return until(start, lambda: next(
+            (l for l in reversed(self.last or self.do("wait")) if l.startswith(start)),
+            None) or (self.do("wait") and None))
+
+    def close(self):
+        self.process.stdin.close()
+        self.process.wait(LIMIT)
+
+
+class Session:
+    """A daemon with Kolva as the input method."""
+
+    def __init__(self, contents, typist):
+        self.contents = contents
+        self.typist = typist
+        self.home = tempfile.mkdtemp(prefix="kolva-")
+        runtime = os.path.join(self.home, "run")
+        os.mkdir(runtime, 0o700)
+        self.environment = {
+            **os.environ, "HOME": self.home, "KOLVA_HOME": os.path.join(self.home, "kolva"),
+            "XDG_RUNTIME_DIR": runtime, "LANG": "C.UTF-8", "LANGUAGE": "en",
+            "KOLVA_CANDIDATES": "desktop", "KOLVA_LOG_STDERR": "1", "NO_AT_BRIDGE": "1",
+        }
+        for name in ("DISPLAY", "WAYLAND_DISPLAY", "XDG_CONFIG_HOME", "XDG_DATA_HOME",
+                     "IBUS_ADDRESS", "IBUS_ADDRESS_FILE", "QT_QPA_PLATFORM"):
+            self.environment.pop(name, None)
+        self.bus = subprocess.Popen(
+            ["dbus-daemon", "--session", "--nofork", "--print-address"], env=self.environment,
+            stdout=subprocess.PIPE, text=True)
+        self.environment["DBUS_SESSION_BUS_ADDRESS"] = self.bus.stdout.readline().strip()
+        self.kolva = None
+        self.start_daemon()
+
+    def start_daemon(self):
+        self.daemon = subprocess.Popen(
+            ["ibus-daemon", "--panel=disable", "--config=disable", "--emoji-extension=disable",
+             "--cache=none"], env=self.environment)
+        until("the daemon", lambda: subprocess.run(
+            ["ibus", "address"], env=self.environment, capture_output=True,
+            text=True).stdout.startswith("unix:"))
+
+    def start_kolva(self, *arguments, **environment):
+        self.log = os.path.join(self.home, "log")
+        with open(self.log, "w") as log:
+            self.kolva = subprocess.Popen(
+                [self.contents + "/Helpers/kolva-supervisor", self.contents + "/MacOS/KolvaIME",
+                 *arguments], env={**self.environment, **environment}, stderr=log)
+        self.wait_selected()
+
+    def wait_selected(self):
+        until("Kolva as the input method", lambda: subprocess.run(
+            ["ibus", "engine"], env=self.environment, capture_output=True,
+            text=True).stdout.strip() == "kolva")
+
+    def program(self):
+        """The process id of the input method itself."""
+        return int(subprocess.run(["pgrep", "-P", str(self.kolva.pid)], capture_output=True,
+                                  text=True).stdout or 0)
+
+    def field(self, *arguments, client="gtk3-im:test", name="a"):
+        typist = Typist(self, *arguments)
+        typist.do(f"field {name} {client}")
+        typist.do(f"focus {name}")
+        return typist
+
+    def close(self):
+        for process in (self.kolva, self.daemon, self.bus):
+            if process and process.poll() is None:
+                process.terminate()
+                process.wait(LIMIT)
+        if self.kolva and "ERROR: AddressSanitizer" in open(self.log).read():
+            raise AssertionError("the input method crashed:\n" + open(self.log).read())
+        shutil.rmtree(self.home, ignore_errors=True)
+
+
+def expect(found, wanted):
+    assert found == wanted, f"found {found!r}, wanted {wanted!r}"
+
+
+def test_typing(session):
+    """A word, typed and committed; candidates and a click in the desktop's own list."""
+    session.start_kolva()
+    field = session.field()
+    field.do("type a nihao")
+    table = field.hear("table 1.你好")
+    assert "3." in table, table
+    assert "commit a 你好" in field.do("type a  "), field.text()
+    expect(field.text(), "你好")
+
+    field.do("type a nihao")
+    third = field.hear("table 1.你好").split("|")[2][2:].split(" ")[0]
+    field.do("click 2")
+    field.hear("commit a " + third)
+    field.do("type a nihao")
+    first = field.hear("table 1.")
+    field.do("page down")
+    second = field.hear("table 1.")
+    assert first != second
+    field.do("page up")
+    expect(field.hear("table 1."), first)
+    field.close()
+
+
+def test_focus(session):
+    """Letters that stand when the focus leaves are neither lost nor doubled, and never
+    reach another field; passwords pass through."""
+    session.start_kolva()
+    field = session.field()
+    field.do("field b gtk3-im:test")
+    field.do("field secret gtk3-im:test 8")
+    field.do("type a nihao")
+    field.do("blur a")
+    field.do("focus b")
+    field.do("wait")
+    letters = field.text("a").replace("'", "").replace(" ", "")
+    assert letters in ("nihao", "你好"), letters
+    expect(field.text("b"), "")
+    field.do("type b women ")
+    expect(field.text("b"), "我们")
+    field.do("blur b")
+    field.do("focus secret")
+    field.do("type secret nihao ")
+    expect(field.text("secret"), "nihao ")
+    field.close()
+
+
+def test_crash(session):
+    """After a crash, an end of the daemon and at the end of the program."""
+    session.start_kolva()
+    field = session.field()
+    field.do("type a ni")
+    killed = session.program()
+    os.kill(killed, signal.SIGKILL)
+    until("a new start", lambda: session.program() not in (0, killed))
+    session.wait_selected()
+    field.do("blur a")
+    field.do("focus a")
+    before = field.text()
+    until("text after a crash", lambda: "commit a 你好" in field.do("type a nihao "))
+
+    session.daemon.terminate()
+    session.daemon.wait(LIMIT)
+    field.close()
+    session.start_daemon()
+    session.wait_selected()
+    field = session.field()
+    until("text on the new bus", lambda: "commit a 你好" in field.do("type a nihao "))
+
+    field.do("type a women")
+    session.kolva.terminate()
+    expect(session.kolva.wait(LIMIT), 0)
+    field.do("wait")
+    assert field.text().endswith(("我们", "women")), field.text()
+    field.close()
+
+
+def test_broken(session):
+    """Without a dictionary letters pass through, and the person hears of it."""
+    broken = os.path.join(session.home, "KolvaIME.app/Contents")
+    for folder in ("MacOS", "Helpers"):
+        os.makedirs(os.path.join(broken, folder))
+    os.makedirs(os.path.join(broken, "Resources/data"))
+    shutil.copy(session.contents + "/Info.plist", broken)
+    for program in ("MacOS/KolvaIME", "Helpers/kolva-supervisor"):
+        shutil.copy(os.path.join(session.contents, program), os.path.join(broken, program))
+    session.contents = broken
+    session.start_kolva()
+    field = session.field()
+    field.do("type a nihao ")
+    expect(field.text(), "nihao ")
+    field.close()
+
+
+def test_random(session, count=int(os.environ.get("KOLVA_RANDOM_KEYS", "600"))):
+    """Keys, clicks and changes of focus from four programs at once."""
+    session.start_kolva()
+    program = session.program()
+    seed = random.randrange(1 << 30)
+    dice = random.Random(seed)
+    typists = [session.field(*([] if i == 0 else ["--no-desktop"]), name=f"f{i}",
+                             client=c) for i, c in enumerate(
+        ("gtk3-im:one", "QIBusInputContext", "xim", "gtk3-im:xterm"))]
+    at = 0
+    others = [""] * 4
+    special = [0xFF08, 0xFF0D, 0xFF1B, 0xFF09, 0xFF51, 0xFF52, 0xFF53, 0xFF54, 0xFF55, 0xFF56,
+               0xFFFF, 0xFFE5]
+    for _ in range(count):
+        choice = dice.random()
+        name = f"f{at}"
+        if choice < 0.03:
+            typists[at].do(f"blur {name}")
+            typists[at].do("wait")
+            others[at] = typists[at].text(name)
+            at = dice.randrange(4)
+            typists[at].do(f"focus f{at}")
+        elif choice < 0.06:
+            typists[0].do(f"click {dice.randrange(10)}")
+        elif choice < 0.09:
+            typists[0].do(dice.choice(["page up", "page down"]))
+        elif choice < 0.2:
+            state = dice.choice([0, 0, 0, 1, 4, 8])
+            typists[at].do(f"key {name} {dice.choice(special)} 0 {state}")
+        elif choice < 0.24:
+            typists[at].do(f"key {name} {0xFFE1} 42 0")
+            typists[at].do(f"key {name} {0xFFE1} 42 {0x40000001}")
+        else:
+            typists[at].do(f"type {name} " + dice.choice("abcdefghijklmnopqrstuvwxyz  123456789,.;'[]-="))
+        if choice < 0.03:
+            for i, typist in enumerate(typists):
+                if i != at:
+                    expect((seed, typist.text(f"f{i}")), (seed, others[i]))
+    expect((seed, session.program()), (seed, program))
+    for typist in typists:
+        typist.close()
+
+
+if __name__ == "__main__":
+    contents, typist, *names = sys.argv[1:]
+    for name in names or [n[5:] for n in globals() if n.startswith("test_")]:
+        session = Session(os.path.abspath(contents), os.path.abspath(typist))
+        try:
+            globals()["test_" + name](session)
+        except BaseException:
+            if session.kolva:
+                sys.stderr.write(open(session.log).read()[-6000:])
+            print(f"failed: {name}", file=sys.stderr)
+            raise
+        finally:
+            session.close()
+        print("ok", name)
