@@ -23,16 +23,4 @@ bool read_existing_user_data_file(const std::string& path, uint64_t limit, std::
 
 bool write_user_data_file_atomically(const std::string& path, std::string_view text);
 
-// What an editor saved, as UTF-8 without a byte-order mark.
-std::string text_from_editor(std::string bytes);
-
-// Keeps `bytes`, the contents of a file that holds unreadable lines, beside it under
-// a name with ".damaged", and names it in the problem log. Whoever reads on with the
-// good lines may write `path` anew only when this is true.
-bool keep_damaged_copy(const std::string& path, std::string_view bytes);
-
-// Removes what killed programs left half written in the folder and in those directly
-// in it.
-void remove_half_written_files(const std::string& folder);
-
 }  // namespace mivora

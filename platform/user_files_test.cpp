@@ -1,9 +1,7 @@
 #include "platform/user_files.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
-#include "platform/files.h"
 #include "platform/test_folder.h"
 
 namespace mivora {
@@ -34,23 +32,6 @@ TEST(UserFiles, UnusablePathsAreRefused) {
        {std::string(), folder / std::string("a\0b", 3), folder / "\xFF"}) {
     EXPECT_FALSE(read_user_data_file(path, &text));
     EXPECT_FALSE(write_user_data_file_atomically(path, "x"));
-  }
-}
-
-TEST(UserFiles, OnlyWhatKilledProgramsLeftHalfWrittenIsRemoved) {
-  kolva::platform::TestFolder folder;
-  ASSERT_TRUE(kolva::platform::create_directory(folder / "lists"));
-  const std::string ours = "a.tsv.tmp." + std::to_string(::getpid()) + ".1";
-  const std::string dead = ".tmp.999999999.3";  // above every process number
-  for (const std::string& name :
-       {"a.tsv" + dead, "lists/b" + dead, ours, std::string("c.tmp.x.1"), std::string("d.tsv")}) {
-    ASSERT_TRUE(kolva::platform::write_file_atomically(folder / name, "x"));
-  }
-  remove_half_written_files(folder.path());
-  EXPECT_FALSE(kolva::platform::file_exists(folder / ("a.tsv" + dead)));
-  EXPECT_FALSE(kolva::platform::file_exists(folder / ("lists/b" + dead)));
-  for (const std::string& name : {ours, std::string("c.tmp.x.1"), std::string("d.tsv")}) {
-    EXPECT_TRUE(kolva::platform::file_exists(folder / name)) << name;
   }
 }
 

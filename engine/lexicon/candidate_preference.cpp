@@ -11,6 +11,7 @@
 #include "engine/lexicon/text_fields.h"
 #include "engine/lexicon/typed_spelling.h"
 #include "engine/lexicon/user_lexicon.h"
+#include "platform/damaged_files.h"
 #include "platform/system_facts.h"
 #include "platform/user_files.h"
 
@@ -167,17 +168,16 @@ bool CandidatePreference::save() {
   if (version_ == version) {
     dirty_ = false;
   } else {
-    first_change_ms_ = last_change_ms_.load();  // a commit came during the write
+    last_change_ms_ = kolva::platform::monotonic_ms();  // a commit came during the write
   }
   return true;
 }
 
-bool CandidatePreference::save_if_due(uint64_t interval_ms, uint64_t longest_ms) {
+bool CandidatePreference::save_if_due(uint64_t interval_ms) {
   if (!dirty_) return true;
-  const uint64_t now = kolva::platform::monotonic_ms();
   const uint64_t changed = last_change_ms_;
-  const bool settled = changed == 0 || now - changed >= interval_ms;
-  return settled || now - first_change_ms_ >= longest_ms ? save() : true;
+  if (changed != 0 && kolva::platform::monotonic_ms() - changed < interval_ms) return true;
+  return save();
 }
 
 void CandidatePreference::freeze() {
@@ -278,8 +278,8 @@ void CandidatePreference::rebuild_indexes_locked() {
 }
 
 void CandidatePreference::mark_changed_locked() {
-  last_change_ms_ = kolva::platform::monotonic_ms();
-  if (!dirty_) first_change_ms_ = last_change_ms_.load();
+  // Not at every change: some people never pause, and would lose all at a crash.
+  if (!dirty_) last_change_ms_ = kolva::platform::monotonic_ms();
   dirty_ = true;
   ++version_;
 }

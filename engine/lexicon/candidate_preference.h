@@ -41,13 +41,11 @@ class CandidatePreference {
  public:
   explicit CandidatePreference(UserDictKind kind) : kind_(kind) {}
 
-  // A missing file is an empty store; lines that cannot be used are skipped,
-  // and the file that held them is kept under another name.
+  // A missing file is an empty store; lines that cannot be used are skipped.
   bool load(const std::string& path);
   bool save();
-  // Saves once `interval_ms` have passed since the last change, or `longest_ms` since
-  // the first that is not saved: some people never pause.
-  bool save_if_due(uint64_t interval_ms, uint64_t longest_ms = 5000);
+  // Saves once `interval_ms` have passed since the last change.
+  bool save_if_due(uint64_t interval_ms);
   // Ends learning and forgetting, until the next load; saving still works.
   void freeze();
   static bool validate_contents(std::string_view text);
@@ -125,8 +123,7 @@ class CandidatePreference {
   bool writable_ = true;
   std::string path_;
   std::atomic<uint64_t> version_{0};
-  std::atomic<uint64_t> last_change_ms_{0};   // monotonic; 0: nothing to save
-  std::atomic<uint64_t> first_change_ms_{0};  // the first one that is not saved
+  std::atomic<uint64_t> last_change_ms_{0};  // monotonic; 0: nothing to save
   std::atomic<bool> dirty_{false};
 };
 

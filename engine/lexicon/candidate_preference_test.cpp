@@ -184,10 +184,6 @@ TEST_F(CandidatePreferenceTest, SavesOnceTheLastChangeHasSettled) {
   EXPECT_TRUE(store.dirty());
   EXPECT_TRUE(store.save_if_due(0));
   EXPECT_FALSE(store.dirty());
-  // Who types without a pause must not lose everything at a crash.
-  ASSERT_TRUE(store.record(other, "shijie", nullptr));
-  EXPECT_TRUE(store.save_if_due(3600000, 0));
-  EXPECT_FALSE(store.dirty());
 }
 
 TEST_F(CandidatePreferenceTest, WhatAnEditorSavedAsUtf16IsReadAndKept) {

@@ -6,6 +6,7 @@
 #include "engine/candidates/entry_checks.h"
 #include "engine/lexicon/lexicon_merge.h"
 #include "engine/lexicon/text_fields.h"
+#include "platform/damaged_files.h"
 #include "platform/user_files.h"
 
 namespace mivora {

@@ -10,6 +10,7 @@
 #include "engine/lexicon/lexicon_merge.h"
 #include "engine/lexicon/text_fields.h"
 #include "engine/spelling/pinyin_schemes.h"
+#include "platform/damaged_files.h"
 #include "platform/user_files.h"
 
 namespace mivora {
