@@ -8,6 +8,7 @@
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QStyleFactory>
 #include <algorithm>
+#include <utility>
 
 namespace kolva::settings::look {
 namespace {
@@ -38,6 +39,7 @@ const Colors dark = {.window = "#1d1d21",
                      .warning = "#f0a45d",
                      .error = "#f28b82"};
 bool isDarkNow = false;
+bool isStyled = false;
 
 QPalette palette(const Colors& colors) {
   QPalette palette;
@@ -97,8 +99,7 @@ void apply(QApplication& application, bool darkNow) {
   font.setFamilies(families);
   font.setPointSizeF(std::max(font.pointSizeF(), smallestFont));
   if (application.font() != font) QApplication::setFont(font);
-  static const bool styled = QApplication::setStyle(QStyleFactory::create("Fusion")) != nullptr;
-  Q_UNUSED(styled);
+  if (!std::exchange(isStyled, true)) QApplication::setStyle(QStyleFactory::create("Fusion"));
   QApplication::setPalette(palette(colors()));
   application.setStyleSheet(styleSheet(colors()));
 }
