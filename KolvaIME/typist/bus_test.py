@@ -302,8 +302,8 @@ def measure_speed(session):
           f"longest {took[-1] / 1000:.1f} ms")
     program = session.program()
     with open(f"/proc/{program}/smaps_rollup") as memory:
-        private = sum(int(l.split()[1]) for l in memory if l.startswith("Private_"))
-    print(f"private memory: {private / 1024:.0f} MB")
+        private = sum(int(l.split()[1]) for l in memory if l.startswith("Private_Dirty"))
+    print(f"private memory, files that are only read left out: {private / 1024:.0f} MB")
 
     def used():
         with open(f"/proc/{program}/stat") as stat:
