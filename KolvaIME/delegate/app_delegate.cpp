@@ -47,6 +47,11 @@ void AppDelegate::launch() {
     environment->applyRuntimeConfig(runtimeJSON);
   };
   host_.onStarted = [environment] { environment->loadConfiguration(); };
+  host_.onPluginQuestion = [this](const kvb::KVBPluginQuestion& question,
+                                  std::function<void(bool)> answer) {
+    pluginConfirmation_.ask(pluginQuestionText(question), std::move(answer));
+  };
+  host_.onPluginQuestionWithdrawn = [this] { pluginConfirmation_.withdraw(); };
   if (options_.showStartFailure) {
     reportStartFailures(host_, identity_.displayName, options_.showStartFailure);
   }
@@ -70,6 +75,7 @@ void AppDelegate::terminate() {
   environment_->closeAllAdapters();
   if (options_.bus) options_.bus->stop();
   controller_.reset();
+  pluginConfirmation_.withdraw();
   host_.stop();
 }
 

@@ -11,6 +11,7 @@
 #include "KolvaIME/bus/input_bus.h"
 #include "KolvaIME/delegate/app_environment.h"
 #include "KolvaIME/delegate/input_controller.h"
+#include "KolvaIME/menu/plugin_confirmation.h"
 
 namespace kolva {
 
@@ -51,6 +52,7 @@ class AppDelegate {
   ServiceHost host_;
   std::unique_ptr<AppEnvironment> environment_;
   std::unique_ptr<InputController> controller_;
+  PluginConfirmation pluginConfirmation_;
   bool isRunning_ = false;
 };
 

@@ -1,6 +1,9 @@
 #include "KolvaIME/delegate/bus_menu.h"
 
+#include <utility>
+
 #include "KolvaIME/engine/bridge_backed_session.h"
+#include "KolvaIME/menu/input_menu.h"
 
 namespace kolva {
 namespace {
@@ -21,19 +24,18 @@ std::optional<kvb::KVBImeStatus> currentStatus(AppEnvironment& environment) {
 BusMenu currentMenu(AppEnvironment& environment) {
   ServiceHost& host = environment.host();
   const bool chinese = host.uiLanguageIsChinese();
-  const std::string prefix = chinese ? "柯瓦 - " : "Kolva - ";
-  const auto status = currentStatus(environment);
-  if (!status) {
-    return {.face = "柯",
-            .tooltip = prefix + (chinese ? "引擎未运行" : "the engine is not running")};
+  BusMenu menu{.face = "柯", .tooltip = chinese ? "柯瓦 - " : "Kolva - ", .entries = {}};
+  if (const auto status = currentStatus(environment)) {
+    menu.face = status->capsLock ? "A" : status->chineseMode ? "中" : "英";
+    menu.tooltip += host.summary(*status);
+    menu.entries = InputMethodMenu::entries(host.menuItems(*status, false));
+  } else {
+    menu.tooltip += chinese ? "引擎未运行" : "the engine is not running";
+    menu.entries = {
+        {chinese ? "关于" : "About", static_cast<int64_t>(MenuCommand::about)},
+        {chinese ? "退出" : "Exit", static_cast<int64_t>(MenuCommand::exit), false, true}};
   }
-  BusMenu menu{.face = status->capsLock      ? "A"
-                       : status->chineseMode ? "中"
-                                             : "英",
-               .tooltip = prefix + host.summary(*status)};
-  for (const kvb::KVBMenuItem& item : host.menuItems(*status, false)) {
-    menu.entries.push_back({item.title, item.command, item.checked, item.startsGroup});
-  }
+  menu.entries = InputMethodMenu::withSettings(std::move(menu.entries), chinese);
   return menu;
 }
 

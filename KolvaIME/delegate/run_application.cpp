@@ -20,6 +20,8 @@
 #include "KolvaIME/bus/lookup_table_window.h"
 #include "KolvaIME/delegate/app_delegate.h"
 #include "KolvaIME/delegate/bus_menu.h"
+#include "KolvaIME/menu/about_panel.h"
+#include "KolvaIME/menu/settings_launcher.h"
 #include "KolvaIME/panel/candidate_panel.h"
 #include "KolvaIME/panel/panel_candidate_window.h"
 #include "KolvaIME/panel/panel_status_indicator.h"
@@ -130,8 +132,15 @@ int runApplication(const ProductIdentity& identity, int argc, char** argv) {
           .indicator = &indicator,
           .showStartFailure = showFailure,
           .applicationCommand =
-              [](MenuCommand command) {
-                if (command == MenuCommand::exit) QApplication::quit();
+              [&](MenuCommand command) {
+                if (command == MenuCommand::exit) return QApplication::quit();
+                if (command == MenuCommand::settings) {
+                  openSettings(identity);
+                } else if (command == MenuCommand::about) {
+                  ServiceHost& host = delegate.environment().host();
+                  const auto status = host.currentStatus();
+                  showAboutPanel(identity, status ? host.summary(*status) : "");
+                }
               },
           .busEvents =
               [&](InputBusEvents& events) {

@@ -3,13 +3,12 @@
 // Asks whether a plugin may run, or may hear the user. Everything but the one button is
 // a no: Return, Escape, closing the window, a newer question. Main thread only.
 
+#include <QDialog>
 #include <QPointer>
 #include <functional>
 #include <string>
 
 #include "bridge/kvb_plugin_question.h"
-
-class QDialog;
 
 namespace kolva {
 

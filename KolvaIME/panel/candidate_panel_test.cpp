@@ -8,8 +8,8 @@
 
 #include "KolvaIME/panel/panel_candidate_window.h"
 #include "KolvaIME/panel/panel_painter.h"
+#include "KolvaIME/panel/panel_status_indicator.h"
 #include "KolvaIME/panel/screen_space.h"
-#include "KolvaIME/panel/status_indicator.h"
 #include "KolvaIME/panel/test_application.h"
 
 namespace kolva {

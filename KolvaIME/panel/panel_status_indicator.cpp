@@ -1,37 +1,72 @@
 #include "KolvaIME/panel/panel_status_indicator.h"
 
+#include <QFontMetrics>
+#include <QPainter>
+#include <algorithm>
+
+#include "KolvaIME/panel/candidate_fonts.h"
 #include "KolvaIME/panel/screen_space.h"
-#include "KolvaIME/window/placement.h"
 
 namespace kolva {
+namespace {
+
+constexpr double cornerRadius = 6;
+
+}  // namespace
+
+PanelStatusIndicator::Badge::Badge() {
+  setWindowFlags(Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint |
+                 Qt::WindowDoesNotAcceptFocus | Qt::BypassWindowManagerHint |
+                 Qt::WindowTransparentForInput);
+  setAttribute(Qt::WA_TranslucentBackground);
+  setAttribute(Qt::WA_ShowWithoutActivating);
+  setAttribute(Qt::WA_X11DoNotAcceptFocus);
+  setAlignment(Qt::AlignCenter);
+  setTextFormat(Qt::PlainText);
+  QFont font = candidateFont({"Segoe UI", 16});
+  font.setWeight(QFont::Medium);
+  setFont(font);
+}
+
+void PanelStatusIndicator::Badge::paintEvent(QPaintEvent* event) {
+  QPainter painter(this);
+  painter.setRenderHint(QPainter::Antialiasing);
+  painter.setBrush(palette().color(QPalette::Window));
+  painter.setPen(palette().color(QPalette::Mid));
+  painter.drawRoundedRect(QRectF(rect()).adjusted(0.5, 0.5, -0.5, -0.5), cornerRadius,
+                          cornerRadius);
+  painter.end();
+  QLabel::paintEvent(event);
+}
 
 PanelStatusIndicator::PanelStatusIndicator() {
-  constexpr int shownFor = 800;  // milliseconds
-  label_.setWindowFlags(Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint |
-                        Qt::WindowDoesNotAcceptFocus | Qt::BypassWindowManagerHint);
-  label_.setAttribute(Qt::WA_ShowWithoutActivating);
-  label_.setAttribute(Qt::WA_X11DoNotAcceptFocus);
-  label_.setStyleSheet("background: #303030; color: white; padding: 4px 8px; font-size: 15px;");
   end_.setSingleShot(true);
-  end_.setInterval(shownFor);
-  QObject::connect(&end_, &QTimer::timeout, &label_, &QWidget::hide);
+  end_.setInterval(displayMilliseconds);
+  end_.callOnTimeout([this] { badge_.hide(); });
 }
 
 void PanelStatusIndicator::show(const std::string& text, const Rect& caretRect, int) {
-  label_.setText(QString::fromStdString(text));
-  label_.adjustSize();
+  badge_.setText(displayText(text));
+  const QFontMetrics metrics(badge_.font());
+  const Size size{std::max(metrics.horizontalAdvance(badge_.text()) + 20.0, 36.0),
+                  metrics.height() + 12.0};
   const Rect caret = resolvedCaret(caretRect);
-  const Size size{static_cast<double>(label_.width()), static_cast<double>(label_.height())};
-  const auto origin = calculateIndicatorOrigin(caret, size, currentScreens(), pixelScaleAt(caret));
-  if (!origin) return;
-  label_.move(toQtScreen(*origin, size));
-  label_.show();
+  const Point origin = calculateIndicatorOrigin(caret, size, currentScreens(), pixelScaleAt(caret))
+                           .value_or(Point{caret.x, caret.y - size.height - candidateCaretGap});
+  badge_.setGeometry(QRect(toQtScreen(origin, size),
+                           QSize(static_cast<int>(size.width), static_cast<int>(size.height))));
+  if (compositorRuns()) {
+    badge_.clearMask();
+  } else {
+    badge_.setMask(roundedMask(badge_.size(), cornerRadius));
+  }
+  badge_.show();
   end_.start();
 }
 
 void PanelStatusIndicator::hide() {
   end_.stop();
-  label_.hide();
+  badge_.hide();
 }
 
 }  // namespace kolva

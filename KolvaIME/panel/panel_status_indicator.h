@@ -1,5 +1,8 @@
 #pragma once
 
+// A small badge at the caret that tells the input mode for a moment. Main thread
+// only, with a QApplication.
+
 #include <QLabel>
 #include <QTimer>
 
@@ -7,16 +10,27 @@
 
 namespace kolva {
 
-// Tells of a change of mode in a small window at the caret, for a moment.
 class PanelStatusIndicator : public StatusIndicator {
  public:
+  static constexpr int displayMilliseconds = 800;
+
   PanelStatusIndicator();
 
   void show(const std::string& text, const Rect& caretRect, int clientWindowLevel) override;
   void hide() override;
 
+  QWidget& badge() { return badge_; }
+
  private:
-  QLabel label_;
+  class Badge : public QLabel {
+   public:
+    Badge();
+
+   protected:
+    void paintEvent(QPaintEvent* event) override;
+  };
+
+  Badge badge_;
   QTimer end_;
 };
 
