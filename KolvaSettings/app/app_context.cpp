@@ -107,6 +107,9 @@ AppContext::AppContext(const std::vector<std::string>& arguments) {
   parts_.text = std::make_shared<Localizer>(
       optionValue(arguments, "--ui-dir").value_or(bundle + "/Contents/Resources/ui"));
   parts_.text->follow(parts_.model);
+  // The characters' readings lie among the input method's data.
+  parts_.search = std::make_shared<SearchController>(
+      fs::path(bundle).parent_path().parent_path() / "Resources/data/uv_chars.tsv");
 }
 
 AppContext::~AppContext() = default;

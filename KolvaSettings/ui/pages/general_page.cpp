@@ -5,7 +5,8 @@ namespace kolva::settings {
 namespace {
 
 void addInputCard(const PageParts& parts, Page& page) {
-  const auto& [model, router, text, guide] = parts;
+  const auto& model = parts.model;
+  const auto& text = parts.text;
   const auto say = [&](const char* key) { return parts.say(key); };
   Card& card = page.card(say("general.card_input"));
 
@@ -73,7 +74,8 @@ void addInputCard(const PageParts& parts, Page& page) {
 }
 
 void addInterfaceCard(const PageParts& parts, Page& page) {
-  const auto& [model, router, text, guide] = parts;
+  const auto& model = parts.model;
+  const auto& text = parts.text;
   Card& card = page.card(parts.say("general.card_interface"));
 
   const Binding<SettingsTheme> theme = model->settingsThemeBinding("ui.settings_theme");

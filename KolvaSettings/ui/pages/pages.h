@@ -6,6 +6,7 @@
 
 #include "KolvaSettings/logic/guide/guide_controller.h"
 #include "KolvaSettings/logic/navigation/router.h"
+#include "KolvaSettings/logic/search/search_controller.h"
 #include "KolvaSettings/logic/settings/config_model.h"
 #include "KolvaSettings/logic/texts/localizer.h"
 #include "KolvaSettings/ui/parts/page.h"
@@ -18,6 +19,7 @@ struct PageParts {
   std::shared_ptr<Router> router;
   std::shared_ptr<Localizer> text;
   std::shared_ptr<GuideController> guide;
+  std::shared_ptr<SearchController> search;
 
   // A text by its key, in the language of the moment.
   Text say(const char* key) const {

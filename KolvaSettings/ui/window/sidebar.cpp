@@ -2,11 +2,14 @@
 
 #include <QtCore/QSignalBlocker>
 #include <QtGui/QPainter>
+#include <QtGui/QShortcut>
 #include <QtWidgets/QListWidget>
+#include <QtWidgets/QStackedWidget>
 #include <QtWidgets/QStyledItemDelegate>
 #include <QtWidgets/QVBoxLayout>
 
 #include "KolvaSettings/ui/parts/look.h"
+#include "KolvaSettings/ui/window/search_field.h"
 
 namespace kolva::settings {
 namespace {
@@ -51,14 +54,25 @@ class PageDelegate : public QStyledItemDelegate {
 }  // namespace
 
 Sidebar::Sidebar(const PageParts& parts, QWidget* parent)
-    : QWidget(parent), parts_(parts), pages_(new QListWidget(this)) {
+    : QWidget(parent), parts_(parts) {
   setObjectName("sidebar");
   setAttribute(Qt::WA_StyledBackground);
   setFixedWidth(sidebarWidth);
   auto* down = new QVBoxLayout(this);
   down->setContentsMargins(10, 12, 10, 10);
   down->setSpacing(10);
-  down->addWidget(pages_, 1);
+  const auto chosen = [this](int result) { choose(result); };
+  field_ = new SearchField(parts_.search, chosen, this);
+  stack_ = new QStackedWidget(this);
+  pages_ = new QListWidget;
+  results_ = new SearchResults(parts_.search, chosen, nullptr);
+  down->addWidget(field_);
+  down->addWidget(stack_, 1);
+  stack_->addWidget(pages_);
+  stack_->addWidget(results_);
+  auto* find = new QShortcut(QKeySequence::Find, this);
+  find->setContext(Qt::WindowShortcut);
+  connect(find, &QShortcut::activated, this, [search = parts_.search] { search->focus(); });
   pages_->setItemDelegate(new PageDelegate(pages_));
   pages_->setUniformItemSizes(true);
   pages_->viewport()->setAutoFillBackground(false);
@@ -70,10 +84,25 @@ Sidebar::Sidebar(const PageParts& parts, QWidget* parent)
   connect(pages_, &QListWidget::currentItemChanged, this, [this](const QListWidgetItem* item) {
     if (item) parts_.router->select(static_cast<SettingsPage>(item->data(Qt::UserRole).toInt()));
   });
+  following_ = parts_.search->subscribe([this] { refresh(); });
   refresh();
 }
 
+void Sidebar::choose(int result) {
+  std::set<std::string> hidden;
+  if (!parts_.model->boolean("advanced.aux_code")) hidden.insert("aux-scheme");
+  parts_.search->choose(result, *parts_.router, hidden);
+}
+
 void Sidebar::refresh() {
+  const UIStrings& strings = parts_.text->strings();
+  if (std::exchange(language_, strings.language()) != strings.language()) {
+    parts_.search->follow(strings, parts_.text->directory());
+  }
+  field_->refresh(strings("web.search"));
+  const bool isSearching = parts_.search->searching();
+  stack_->setCurrentWidget(isSearching ? static_cast<QWidget*>(results_) : pages_);
+  if (isSearching) results_->refresh(strings("web.search_none"));
   const QSignalBlocker silent(pages_);
   pages_->setAccessibleName(
       QString::fromStdString(parts_.text->tr(std::string_view("window.title"))));

@@ -7,8 +7,12 @@
 #include "KolvaSettings/ui/pages/pages.h"
 
 class QListWidget;
+class QStackedWidget;
 
 namespace kolva::settings {
+
+class SearchField;
+class SearchResults;
 
 class Sidebar : public QWidget {
   Q_OBJECT
@@ -18,8 +22,15 @@ class Sidebar : public QWidget {
   void refresh();
 
  private:
+  void choose(int result);
+
   const PageParts parts_;
+  SearchField* field_;
+  QStackedWidget* stack_;
+  SearchResults* results_;
   QListWidget* pages_;
+  std::string language_;  // in which the search looks
+  Subscription following_;
 };
 
 }  // namespace kolva::settings
