@@ -51,7 +51,8 @@ std::shared_ptr<InputMethodStarter> makeStarter(const InputMethodHost& host) {
     }
     return finished_task(error);
   };
-  return std::make_shared<InputMethodStarter>(host, [program] { return isRunning(program); }, open);
+  return std::make_shared<InputMethodStarter>(
+      host, [program] { return isRunning(program); }, open);
 }
 
 }  // namespace
@@ -97,8 +98,8 @@ AppContext::AppContext(const std::vector<std::string>& arguments) {
     guide.memory = std::make_shared<DefaultsGuideMemory>(identifier_);
   }
   guide.openKeyboardSettings = openKeyboardSettings;
-  if (const auto startable = InputMethodStarter::hostFor(arguments, bundle, identifier_,
-                                                         value("KolvaControlChannel"));
+  if (const auto startable =
+          InputMethodStarter::hostFor(arguments, bundle, identifier_, value("KolvaControlChannel"));
       startable && !isFake) {
     guide.starter = makeStarter(*startable);
   }
@@ -108,8 +109,8 @@ AppContext::AppContext(const std::vector<std::string>& arguments) {
       optionValue(arguments, "--ui-dir").value_or(bundle + "/Contents/Resources/ui"));
   parts_.text->follow(parts_.model);
   // The characters' readings lie among the input method's data.
-  parts_.search = std::make_shared<SearchController>(
-      fs::path(bundle).parent_path().parent_path() / "Resources/data/uv_chars.tsv");
+  parts_.search = std::make_shared<SearchController>(fs::path(bundle).parent_path().parent_path() /
+                                                     "Resources/data/uv_chars.tsv");
 }
 
 AppContext::~AppContext() = default;

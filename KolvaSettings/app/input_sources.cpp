@@ -16,8 +16,7 @@ constexpr std::string_view engineName = "kolva";
 // A schema that isn't there must not be opened: that would end the process.
 GSettings* openSettings(const char* schema, const char* key) {
   GSettingsSchemaSource* source = g_settings_schema_source_get_default();
-  GSettingsSchema* found =
-      source ? g_settings_schema_source_lookup(source, schema, TRUE) : nullptr;
+  GSettingsSchema* found = source ? g_settings_schema_source_lookup(source, schema, TRUE) : nullptr;
   if (!found) return nullptr;
   const bool hasKey = g_settings_schema_has_key(found, key);
   g_settings_schema_unref(found);

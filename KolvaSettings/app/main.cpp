@@ -99,9 +99,8 @@ int main(int argc, char** argv) {
   });
   for (const int signal : {SIGTERM, SIGINT}) std::signal(signal, askToEnd);
 
-  start_worker([staging = &context.staging(), now = std::time(nullptr)] {
-    staging->removeStale(now);
-  });
+  start_worker(
+      [staging = &context.staging(), now = std::time(nullptr)] { staging->removeStale(now); });
   window->show();
   context.open();
   const int status = QApplication::exec();

@@ -28,9 +28,8 @@ QApplication& theApplication() {
   static auto* const application = new QApplication(argc, argv);
   static auto* const work =
       new QSocketNotifier(platform::main_queue().wake_fd(), QSocketNotifier::Read);
-  static const bool isConnected =
-      static_cast<bool>(QObject::connect(work, &QSocketNotifier::activated, application,
-                                         [] { platform::main_queue().drain(); }));
+  static const bool isConnected = static_cast<bool>(QObject::connect(
+      work, &QSocketNotifier::activated, application, [] { platform::main_queue().drain(); }));
   EXPECT_TRUE(isConnected);
   return *application;
 }
@@ -113,13 +112,14 @@ TEST_F(WindowTest, EveryPageHasItsTextsInBothLanguagesAndLooks) {
           if (!label->isVisible() || label->text().isEmpty()) continue;
           ++texts;
           // A key without a text is shown as itself.
-          EXPECT_FALSE(QRegularExpression("^[a-z_]+(\\.[a-z0-9_]+)+$").match(label->text()).hasMatch())
+          EXPECT_FALSE(
+              QRegularExpression("^[a-z_]+(\\.[a-z0-9_]+)+$").match(label->text()).hasMatch())
               << page.id << ": " << label->text().toStdString();
         }
         EXPECT_GT(texts, 3) << page.id;
         if (pictures.isEmpty()) continue;
-        window.grab().save(QString("%1/%2-%3-%4.png")
-                               .arg(pictures, page.id, language, dark ? "dark" : "light"));
+        window.grab().save(
+            QString("%1/%2-%3-%4.png").arg(pictures, page.id, language, dark ? "dark" : "light"));
       }
     }
   }

@@ -91,6 +91,6 @@ class GuideController : public Observable {
 namespace InputMethodNames {
 // As the input method's application folder has it; absent when it has none.
 std::optional<std::string> displayName(const std::string& bundle, const std::string& language);
-}
+}  // namespace InputMethodNames
 
 }  // namespace kolva::settings

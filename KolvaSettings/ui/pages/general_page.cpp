@@ -10,31 +10,33 @@ void addInputCard(const PageParts& parts, Page& page) {
   const auto say = [&](const char* key) { return parts.say(key); };
   Card& card = page.card(say("general.card_input"));
 
-  card.choice(say("general.chinese_input"), say("general.input_style_hint"),
-              [text = text] {
-                std::vector<Choice> choices;
-                for (const std::string& style : ConfigSchema::inputStyles()) {
-                  choices.push_back({style, text->tr(InputStyleChoice::titleKey(style))});
-                }
-                return choices;
-              },
-              model->inputStyleBinding("engine.input_style"))
+  card.choice(
+          say("general.chinese_input"), say("general.input_style_hint"),
+          [text = text] {
+            std::vector<Choice> choices;
+            for (const std::string& style : ConfigSchema::inputStyles()) {
+              choices.push_back({style, text->tr(InputStyleChoice::titleKey(style))});
+            }
+            return choices;
+          },
+          model->inputStyleBinding("engine.input_style"))
       .anchor("input-style");
   // Imported layouts are listed as soon as the schemes can be managed here; the stored
   // one always is.
-  card.choice(say("general.shuangpin_scheme"), {},
-              [text = text, model = model] {
-                std::vector<Choice> choices;
-                bool isKnown = false;
-                const std::string stored = model->string("engine.shuangpin_scheme");
-                for (const std::string& scheme : ConfigSchema::shuangpinSchemes()) {
-                  choices.push_back({scheme, text->tr(ShuangpinChoice::titleKey(scheme))});
-                  isKnown |= scheme == stored;
-                }
-                if (!isKnown) choices.push_back({stored, stored});
-                return choices;
-              },
-              model->choiceBinding("engine.shuangpin_scheme"))
+  card.choice(
+          say("general.shuangpin_scheme"), {},
+          [text = text, model = model] {
+            std::vector<Choice> choices;
+            bool isKnown = false;
+            const std::string stored = model->string("engine.shuangpin_scheme");
+            for (const std::string& scheme : ConfigSchema::shuangpinSchemes()) {
+              choices.push_back({scheme, text->tr(ShuangpinChoice::titleKey(scheme))});
+              isKnown |= scheme == stored;
+            }
+            if (!isKnown) choices.push_back({stored, stored});
+            return choices;
+          },
+          model->choiceBinding("engine.shuangpin_scheme"))
       .anchor("shuangpin-scheme")
       .enabled([model = model] { return model->isEnabled("engine.shuangpin_scheme"); });
   card.toggle(say("general.aux_code"), say("general.aux_code_hint"),
@@ -90,16 +92,17 @@ void addInterfaceCard(const PageParts& parts, Page& page) {
               {[theme] { return storedName(theme.get()); },
                [theme](const std::string& value) { theme.set(storedTheme(value)); }})
       .anchor("settings-theme");
-  card.choice(parts.say("general.language"), {},
-              [text = text] {
-                std::vector<Choice> choices = {
-                    {std::string(UIStrings::autoLanguage), text->tr("general.follow_system")}};
-                for (const UILanguage& one : text->languages()) {
-                  choices.push_back({one.code, one.name});
-                }
-                return choices;
-              },
-              model->choiceBinding("ui.language"))
+  card.choice(
+          parts.say("general.language"), {},
+          [text = text] {
+            std::vector<Choice> choices = {
+                {std::string(UIStrings::autoLanguage), text->tr("general.follow_system")}};
+            for (const UILanguage& one : text->languages()) {
+              choices.push_back({one.code, one.name});
+            }
+            return choices;
+          },
+          model->choiceBinding("ui.language"))
       .anchor("language");
 }
 

@@ -48,8 +48,7 @@ void addState(const PageParts& parts, Page& page) {
 void addSteps(const PageParts& parts, Page& page) {
   const auto guide = parts.guide;
   Card& add = page.card(parts.say("mac.guide.card_add"));
-  add.button(parts.say("mac.guide.add_open"),
-             naming(parts, [] { return "mac.guide.add_plus"; }),
+  add.button(parts.say("mac.guide.add_open"), naming(parts, [] { return "mac.guide.add_plus"; }),
              parts.say("mac.guide.open_keyboard"), [guide] { guide->openKeyboardSettings(); });
   add.note(parts.say("mac.guide.open_failed"), NoteKind::warning).shown([guide] {
     return guide->paneFailed();

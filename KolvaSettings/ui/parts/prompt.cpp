@@ -17,17 +17,16 @@ void ask(QWidget* over, const std::string& text, std::vector<PromptButton> butto
   if (blank != text.npos) box->setInformativeText(QString::fromStdString(text.substr(blank + 2)));
   for (size_t i = 0; i < buttons.size(); ++i) {
     const bool isWayOut = i + 1 == buttons.size();
-    auto* button = box->addButton(
-        QString(), isWayOut ? QMessageBox::RejectRole : QMessageBox::AcceptRole);
+    auto* button =
+        box->addButton(QString(), isWayOut ? QMessageBox::RejectRole : QMessageBox::AcceptRole);
     setButtonText(button, QString::fromStdString(buttons[i].title));
     if (isWayOut) {
       box->setEscapeButton(button);
       box->setDefaultButton(button);
     }
     if (buttons[i].press) {
-      QObject::connect(button, &QPushButton::clicked, over, [press = std::move(buttons[i].press)] {
-        press();
-      });
+      QObject::connect(button, &QPushButton::clicked, over,
+                       [press = std::move(buttons[i].press)] { press(); });
     }
   }
   box->open();

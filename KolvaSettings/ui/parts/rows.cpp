@@ -240,8 +240,9 @@ Row& Card::button(Text title, Text hint, Text label, std::function<void()> press
 }
 
 Row& Card::link(Text title, std::string address) {
-  return button(std::move(title), {}, [] { return std::string("↗"); },
-                [address] { desktop::openWithDesktop(address); });
+  return button(
+      std::move(title), {}, [] { return std::string("↗"); },
+      [address] { desktop::openWithDesktop(address); });
 }
 
 Row& Card::note(Text text, NoteKind kind) {

@@ -39,8 +39,7 @@ Card& Sheet::card(Text header) {
 
 void Sheet::fill(QWidget* widget) { layout_->insertWidget(layout_->count() - 1, widget, 1); }
 
-QPushButton* Sheet::button(Text label, std::function<void()> press,
-                           std::function<bool()> enabled) {
+QPushButton* Sheet::button(Text label, std::function<void()> press, std::function<bool()> enabled) {
   auto* button = new QPushButton(this);
   // A click must not end an edit that the button is about to judge.
   button->setFocusPolicy(Qt::TabFocus);

@@ -9,8 +9,9 @@ Row& addStartRow(Card& card, const std::shared_ptr<InputMethodStarter>& starter,
     return message ? text->format(message->key, message->args) : "";
   };
   return card
-      .button({}, message, [text] { return text->tr("mac.not_running.start"); },
-              [starter] { starter->start(); })
+      .button(
+          {}, message, [text] { return text->tr("mac.not_running.start"); },
+          [starter] { starter->start(); })
       .enabled([starter] { return starter->canStart(); });
 }
 

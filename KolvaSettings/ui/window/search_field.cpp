@@ -36,10 +36,10 @@ QString resultText(const SearchResult& result) {
     text += result.marked.contains(position++) ? marked(one) : one;
   }
   if (result.snippet) {
-    text += QString("<br><small>%1%2%3</small>")
-                .arg(secondary(escaped(result.snippet->before)),
-                     marked(escaped(result.snippet->match)),
-                     secondary(escaped(result.snippet->after)));
+    text +=
+        QString("<br><small>%1%2%3</small>")
+            .arg(secondary(escaped(result.snippet->before)), marked(escaped(result.snippet->match)),
+                 secondary(escaped(result.snippet->after)));
   }
   return text;
 }

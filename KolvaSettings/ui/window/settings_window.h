@@ -25,7 +25,8 @@ class SettingsWindow : public QWidget {
  public:
   // `closing` is asked when the user closes the window, and says whether it may close
   // at once.
-  SettingsWindow(PageParts parts, std::function<bool()> closing = [] { return true; });
+  SettingsWindow(
+      PageParts parts, std::function<bool()> closing = [] { return true; });
   ~SettingsWindow() override;
 
   // The pane that is shown: a page, or its stand-in.

@@ -53,8 +53,7 @@ class PageDelegate : public QStyledItemDelegate {
 
 }  // namespace
 
-Sidebar::Sidebar(const PageParts& parts, QWidget* parent)
-    : QWidget(parent), parts_(parts) {
+Sidebar::Sidebar(const PageParts& parts, QWidget* parent) : QWidget(parent), parts_(parts) {
   setObjectName("sidebar");
   setAttribute(Qt::WA_StyledBackground);
   setFixedWidth(sidebarWidth);

@@ -27,8 +27,7 @@ void setText(QLabel* label, const std::string& text) {
 
 }  // namespace
 
-FailurePane::FailurePane(const PageParts& parts, QWidget* parent)
-    : QWidget(parent), parts_(parts) {
+FailurePane::FailurePane(const PageParts& parts, QWidget* parent) : QWidget(parent), parts_(parts) {
   auto* down = new QVBoxLayout(this);
   down->setSpacing(12);
   down->addStretch();
