@@ -89,7 +89,8 @@ void KVBService::finishDataMoveCopy(const Run& run) {
   move_step("started");
   datamove::set_state(plan.id, "deleting_old");
   moveQueue_.post([run, service = weak_from_this()] {
-    const uint64_t left = datamove::drop_aside(run->undo) + datamove::remove_tree(run->plan.from);
+    const uint64_t left =
+        datamove::drop_aside(run->plan, run->undo) + datamove::remove_tree(run->plan.from);
     move_step("deleted");
     main_queue().post([run, service, left] {
       const auto self = service.lock();

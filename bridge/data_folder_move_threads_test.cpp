@@ -266,6 +266,16 @@ TEST_F(DataFolderMove, SurvivesAKill) {
   }
 }
 
+TEST_F(DataFolderMove, ThePointerOfAnEarlierVersionIsReadAndReplaced) {
+  datamove::write_pointer(kName, "/old");
+  set_hooks({.pointer_domain = "org.kolva.test"});
+  EXPECT_EQ(datamove::read_pointer(kName), "/old/");
+  EXPECT_TRUE(datamove::write_pointer(kName, "/new"));
+  EXPECT_EQ(datamove::read_pointer(kName), "/new/");
+  set_hooks({});
+  EXPECT_EQ(datamove::read_pointer(kName), "");
+}
+
 TEST_F(DataFolderMove, AnswersTheSettingsApplication) {
   for (const json& bad :
        {json(), json("query"), json{{"operation", "fly"}}, json{{"operation", "check"}},

@@ -70,7 +70,9 @@ bool refuse(KVBError* error, KVBErrorCode code, const char* message) {
 }  // namespace
 
 std::string KVBService::defaultUserDataDirectoryNamed(const std::string& name) {
-  return name.empty() ? "" : datamove::resolve(name).path;
+  if (name.empty()) return "";
+  datamove::recover_killed_move(name);
+  return datamove::resolve(name).path;
 }
 
 KVBService::KVBService() = default;

@@ -8,9 +8,14 @@
 #include <array>
 #include <cerrno>
 #include <cstdio>
+#include <filesystem>
+#include <optional>
+#include <string_view>
 
 #include "platform/directories.h"
+#include "platform/preferences.h"
 #include "service/datamove/data_folder.h"
+#include "service/datamove/move_status.h"
 #include "service/service_log.h"
 
 namespace kvb::datamove {
@@ -85,6 +90,70 @@ bool copy_bytes(int from, int to, const std::atomic<bool>& cancel, int64_t* tota
   return false;
 }
 
+// What the next start must know of a move that was killed.
+struct Record {
+  std::string process;
+  std::string from;
+  std::string to;
+  std::string aside;  // may be empty
+};
+
+std::string record_key(const std::string& name) { return "UserDataMove." + name; }
+
+bool write_record(const Plan& plan, const std::string& aside) {
+  return kolva::platform::write_preference(
+      pointer_domain(), record_key(plan.name),
+      std::to_string(::getpid()) + "\n" + plan.from + "\n" + plan.to + "\n" + aside);
+}
+
+void forget_record(const std::string& name) {
+  kolva::platform::write_preference(pointer_domain(), record_key(name), "");
+}
+
+std::optional<Record> read_record(const std::string& name) {
+  std::string text;
+  if (!kolva::platform::read_preference(pointer_domain(), record_key(name), &text)) return {};
+  std::vector<std::string> lines(1);
+  for (const char c : text) {
+    if (c == '\n') {
+      lines.emplace_back();
+    } else {
+      lines.back() += c;
+    }
+  }
+  // A path with a line break gives more lines, and nothing is deleted on a guess.
+  if (lines.size() != 4 || !lines[1].starts_with('/') || !lines[2].starts_with('/') ||
+      without_slash(lines[2]) == "/" || !(lines[3].empty() || lines[3].starts_with('/'))) {
+    return {};
+  }
+  return Record{lines[0], lines[1], lines[2], lines[3]};
+}
+
+// Whether another process of this program still works on its move.
+bool is_at_work(const std::string& process) {
+  if (process == std::to_string(::getpid())) return move_active();
+  std::error_code error;
+  const std::string own = std::filesystem::read_symlink("/proc/self/exe", error);
+  const std::string other = std::filesystem::read_symlink("/proc/" + process + "/exe", error);
+  return !error && other.starts_with(own);  // a replaced program has a longer name
+}
+
+bool exists(const std::string& path) {
+  struct stat status;
+  return ::lstat(without_slash(path).c_str(), &status) == 0;
+}
+
+// The marker goes last, so that what is left never looks like data.
+bool remove_half_copy(const std::string& folder) {
+  std::vector<std::string> names;
+  uint64_t left = 0;
+  entries_of(folder, &names);
+  for (const std::string& name : names) {
+    if (name != kIncompleteMarker) left += remove_tree(folder + name);
+  }
+  return left == 0 && remove_tree(folder) == 0;
+}
+
 // One copy on its way. The words that it stops with are those of a move's record.
 class Copy {
  public:
@@ -117,11 +186,15 @@ class Copy {
       if (!S_ISDIR(status.st_mode)) return "target_not_folder";
       if (plan_.mode != Mode::replace || !has_kolva_data(target)) {
         std::vector<std::string> names;
-        return entries_of(target, &names) && names.empty() ? nullptr : "target_not_empty";
+        if (!entries_of(target, &names) || !names.empty()) return "target_not_empty";
+        return write_record(plan_, "") ? nullptr : "switch_failed";
       }
       const std::string aside = free_aside_name(target);
+      if (!write_record(plan_, aside)) return "switch_failed";
       if (::rename(target.c_str(), aside.c_str()) != 0) return "not_writable";
       undo_.aside = aside;
+    } else if (!write_record(plan_, "")) {
+      return "switch_failed";
     }
     return create_folder(target, 0700) ? nullptr : "not_writable";
   }
@@ -158,6 +231,7 @@ class Copy {
     for (const std::string& name : names) {
       if (cancel_) return "cancelled";
       const std::string path = folder + name;
+      if (path == kIncompleteMarker) continue;  // of a killed move to here
       const std::string from = plan_.from + path;
       const std::string to = plan_.to + path;
       struct stat status;
@@ -228,10 +302,10 @@ bool copy_data(const Plan& plan, Undo* undo, std::string* error, const std::atom
 
 void undo_copy(const Plan& plan, const Undo& undo) {
   for (auto path = undo.created.rbegin(); path != undo.created.rend(); ++path) remove_tree(*path);
-  if (undo.aside.empty()) return;
-  if (::rename(undo.aside.c_str(), without_slash(plan.to).c_str()) != 0) {
-    log_error_code("the replaced data could not be put back", errno);
+  if (!undo.aside.empty() && ::rename(undo.aside.c_str(), without_slash(plan.to).c_str()) != 0) {
+    return log_error_code("the replaced data could not be put back", errno);
   }
+  if (plan.mode != Mode::use_existing) forget_record(plan.name);
 }
 
 uint64_t remove_tree(const std::string& path) {
@@ -248,6 +322,42 @@ uint64_t remove_tree(const std::string& path) {
   return listed ? left : left + 1;
 }
 
-uint64_t drop_aside(const Undo& undo) { return undo.aside.empty() ? 0 : remove_tree(undo.aside); }
+uint64_t drop_aside(const Plan& plan, const Undo& undo) {
+  const uint64_t left = undo.aside.empty() ? 0 : remove_tree(undo.aside);
+  if (plan.mode != Mode::use_existing) forget_record(plan.name);
+  return left;
+}
+
+void recover_killed_move(const std::string& name) {
+  if (name.empty()) return;
+  const std::optional<Record> move = read_record(name);
+  // With its disk away, the move waits for a later start.
+  if (!move || is_at_work(move->process) || !is_dir(parent_of(move->to))) return;
+
+  const auto same = [](const std::string& a, const std::string& b) {
+    return a == b || same_folder(a, b);
+  };
+  const std::string pointer = read_pointer(name);
+  const bool in_use = same(pointer.empty() ? default_dir(name) : pointer, move->to);
+  const bool half = exists(move->to + kIncompleteMarker);
+  const bool complete = !half && has_kolva_data(move->to);
+  const bool has_aside = !move->aside.empty() && exists(move->aside);
+  if (complete && in_use) {  // all but the deleting was done
+    if (has_aside) remove_tree(move->aside);
+  } else if (!complete || (has_aside && has_kolva_data(move->from))) {
+    // The pointer may have led there before, while that folder was away.
+    const bool from_default = same(move->from, default_dir(name));
+    if (!pointer.empty() && in_use && !write_pointer(name, from_default ? "" : move->from)) return;
+    if ((half || has_aside) && !remove_half_copy(move->to)) {
+      return log_error("the half copy of an interrupted move could not be removed");
+    }
+    ::rmdir(without_slash(move->to).c_str());  // only when it is empty
+    if (has_aside && ::rename(move->aside.c_str(), without_slash(move->to).c_str()) != 0) {
+      return log_error_code("the replaced data could not be put back", errno);
+    }
+    log_error("an interrupted move of the user data folder was taken back");
+  }
+  forget_record(name);
+}
 
 }  // namespace kvb::datamove

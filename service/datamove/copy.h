@@ -1,10 +1,12 @@
 #pragma once
 
 // Copies the user's data to its new place so that it can be undone, and deletes
-// the old data afterwards. The old folder is only read. Runs on the mover's thread.
+// the old data afterwards. The old folder is only read. Runs on the mover's
+// thread.
 //
-// Until the copy is complete and on disk, the new folder holds a marker and does
-// not count as data. Data that is to be replaced is set aside under another name.
+// Until the copy is complete and on disk, the new folder holds a marker and
+// does not count as data. Data that is to be replaced is set aside under
+// another name. A preference tells the next start of a move that was killed.
 
 #include <atomic>
 #include <cstdint>
@@ -39,6 +41,10 @@ void undo_copy(const Plan& plan, const Undo& undo);
 
 // Both return how many items could not be deleted.
 uint64_t remove_tree(const std::string& path);
-uint64_t drop_aside(const Undo& undo);
+uint64_t drop_aside(const Plan& plan, const Undo& undo);
+
+// Before a start: removes the half copy that a killed move left, and puts the
+// data back that it was to replace.
+void recover_killed_move(const std::string& name);
 
 }  // namespace kvb::datamove

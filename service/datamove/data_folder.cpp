@@ -15,9 +15,11 @@
 #include <system_error>
 #include <utility>
 
+#include "formats/info_plist.h"
 #include "platform/data_folders.h"
 #include "platform/directories.h"
 #include "platform/encodings.h"
+#include "platform/files.h"
 #include "platform/preferences.h"
 #include "service/service_log.h"
 
@@ -43,6 +45,19 @@ Shared& shared() {
 }
 
 std::string pointer_key(const std::string& name) { return "UserDataFolder." + name; }
+
+std::string bundle_identifier() {
+  constexpr std::string_view kPrograms = "MacOS/";
+  constexpr uint64_t kLargestInfo = 1 << 20;
+  std::string contents = kolva::platform::executable_directory();
+  if (!contents.ends_with(kPrograms)) return "";
+  contents.resize(contents.size() - kPrograms.size());
+  std::string xml;
+  if (!kolva::platform::read_file(contents + "Info.plist", kLargestInfo, &xml)) return "";
+  const mivora::InfoPlist info = mivora::parse_info_plist(xml);
+  const auto found = info.find("CFBundleIdentifier");
+  return found == info.end() || found->second.find('/') != std::string::npos ? "" : found->second;
+}
 
 bool exists(const std::string& path) {
   struct stat status;
@@ -70,10 +85,19 @@ std::string default_dir(const std::string& name) {
   return home + "Library/Application Support/" + name + "/";
 }
 
+std::string pointer_domain() {
+  if (std::string domain = test_hooks().pointer_domain; !domain.empty()) return domain;
+  static const std::string& own = *new std::string(bundle_identifier());
+  return own.empty() ? mivora::shared_preferences_domain() : own;
+}
+
+// Earlier versions kept the pointer in the shared domain.
 std::string read_pointer(const std::string& name) {
   std::string value;
-  if (name.empty() || !kolva::platform::read_preference(mivora::shared_preferences_domain(),
-                                                        pointer_key(name), &value)) {
+  if (name.empty() ||
+      (!kolva::platform::read_preference(pointer_domain(), pointer_key(name), &value) &&
+       !kolva::platform::read_preference(mivora::shared_preferences_domain(), pointer_key(name),
+                                         &value))) {
     return "";
   }
   return value.starts_with('/') ? with_slash(value) : "";
@@ -81,8 +105,19 @@ std::string read_pointer(const std::string& name) {
 
 bool write_pointer(const std::string& name, const std::string& folder) {
   if (name.empty() || test_hooks().fail_pointer_write) return false;
-  return kolva::platform::write_preference(mivora::shared_preferences_domain(), pointer_key(name),
-                                           with_slash(folder));
+  const std::string domain = pointer_domain();
+  const std::string old_domain = mivora::shared_preferences_domain();
+  const auto forget_old = [&] {
+    return domain == old_domain ||
+           kolva::platform::write_preference(old_domain, pointer_key(name), "");
+  };
+  // The old one would show through a removed one, so it goes first.
+  if (folder.empty() && !forget_old()) return false;
+  if (!kolva::platform::write_preference(domain, pointer_key(name), with_slash(folder))) {
+    return false;
+  }
+  if (!folder.empty()) forget_old();
+  return true;
 }
 
 Resolved resolve(const std::string& name) {
@@ -93,7 +128,9 @@ Resolved resolve(const std::string& name) {
       result.path = result.pointed_path;
     } else {
       result.pointer_unavailable = true;
-      log_error("the chosen user data folder is missing or cannot be written; the default is used");
+      log_error(
+          "the chosen user data folder is missing or cannot be written; "
+          "the default is used");
     }
   }
   if (!result.path.empty()) remember(result.path, name);

@@ -19,8 +19,12 @@ namespace kvb::datamove {
 inline constexpr const char* kIncompleteMarker = ".kolva-incomplete";
 
 std::string default_dir(const std::string& name);  // empty when there is none
+// Where the pointer is kept: under the bundle identifier, as other programs
+// expect.
+std::string pointer_domain();
 std::string read_pointer(const std::string& name);
-bool write_pointer(const std::string& name, const std::string& folder);  // empty: removes it
+bool write_pointer(const std::string& name,
+                   const std::string& folder);  // empty: removes it
 
 struct Resolved {
   std::string path;  // the folder to use; empty when none can be named
@@ -30,7 +34,8 @@ struct Resolved {
 
 Resolved resolve(const std::string& name);
 
-// `resolve` remembers which name its folder has; only such a folder can be moved.
+// `resolve` remembers which name its folder has; only such a folder can be
+// moved.
 void remember(const std::string& folder, const std::string& name);
 std::string name_for(const std::string& folder);
 
@@ -51,6 +56,7 @@ bool has_kolva_data(const std::string& folder);
 uint64_t data_size(const std::string& folder);
 
 struct TestHooks {
+  std::string pointer_domain;  // empty: the program's own
   std::function<kolva::platform::VolumeKind(const std::string& folder)> volume_kind;
   int64_t free_bytes = -1;  // negative: as measured
   bool allow_temporary = false;
