@@ -147,6 +147,9 @@ TEST(Config, TheDocumentOfTheProgramHoldsTheDefaults) {
   shipped.fuzzy_pinyin = false;
   shipped.vexa.enable = true;
   Config defaults;
+  // These two suit the model that comes with the program.
+  shipped.vexa.compose_lm_weight = defaults.vexa.compose_lm_weight;
+  shipped.vexa.threads = defaults.vexa.threads;
   reset_switch_keys(defaults);
   EXPECT_EQ(shipped.to_runtime_json(), defaults.to_runtime_json());
 }
