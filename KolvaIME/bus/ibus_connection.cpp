@@ -3,6 +3,7 @@
 #include <ibus.h>
 
 #include <algorithm>
+#include <chrono>
 #include <list>
 #include <string_view>
 #include <utility>
@@ -11,6 +12,7 @@
 #include "KolvaIME/bus/bus_text_client.h"
 #include "KolvaIME/bus/component.h"
 #include "KolvaIME/bus/key_events.h"
+#include "platform/main_queue.h"
 
 namespace kolva {
 namespace {
@@ -70,7 +72,7 @@ class IBusConnection::Connection : public BusOutput {
     bus_ = ibus_bus_new();
     g_object_ref_sink(bus_);
     connect<&Connection::connected>(bus_, "connected");
-    connect<&Connection::disconnected>(bus_, "disconnected");
+    connect<&Connection::lost>(bus_, "disconnected");
     if (ibus_bus_is_connected(bus_)) connected();
   }
 
@@ -184,6 +186,17 @@ class IBusConnection::Connection : public BusOutput {
                                        nullptr);
     }
     Log::info("connected to the input-method bus");
+  }
+
+  // A daemon that starts again starts us again when we are gone; without one the
+  // session is over.
+  void lost() {
+    disconnected();
+    if (!options_.isStartedByBus) return;
+    constexpr std::chrono::seconds patience(5);
+    platform::main_queue().post_after(patience, [this, alive = std::weak_ptr(alive_)] {
+      if (!alive.expired() && bus_ && !ibus_bus_is_connected(bus_)) options_.superfluous();
+    });
   }
 
   void disconnected() {
@@ -381,6 +394,7 @@ class IBusConnection::Connection : public BusOutput {
   }
 
   const Options options_;
+  const std::shared_ptr<int> alive_ = std::make_shared<int>();
   InputBusEvents events_;
   IBusBus* bus_ = nullptr;
   IBusFactory* factory_ = nullptr;

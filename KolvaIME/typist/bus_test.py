@@ -278,12 +278,50 @@ def test_random(session, count=int(os.environ.get("KOLVA_RANDOM_KEYS", "600"))):
         typist.close()
 
 
+def measure_speed(session):
+    """Keys one right after the other, so that each waits for the window of the last to
+    be drawn. With DISPLAY set it is drawn there, at scale 2."""
+    words = ["nihao", "women", "zhongguo", "jintian", "tianqi", "shijie", "pengyou", "xiexie"]
+    environment = {}
+    if "KOLVA_BENCH_DISPLAY" in os.environ:
+        # The daemon is found by the display that it was started with.
+        address = subprocess.run(["ibus", "address"], env=session.environment,
+                                 capture_output=True, text=True).stdout.strip()
+        environment = {"IBUS_ADDRESS": address, "DISPLAY": os.environ["KOLVA_BENCH_DISPLAY"], "QT_SCALE_FACTOR": "2",
+                       "KOLVA_CANDIDATES": "window"}
+    start = time.monotonic()
+    session.start_kolva(**environment)
+    print(f"start until selected: {(time.monotonic() - start) * 1000:.0f} ms")
+    field = session.field()
+    took = []
+    for word in words * 25:
+        took += [int(l[5:]) for l in field.do(f"time a {word} ") if l.startswith("took")]
+    took.sort()
+    print(f"{len(took)} keys: median {took[len(took) // 2] / 1000:.1f} ms, "
+          f"99th percentile {took[len(took) * 99 // 100] / 1000:.1f} ms, "
+          f"longest {took[-1] / 1000:.1f} ms")
+    program = session.program()
+    with open(f"/proc/{program}/smaps_rollup") as memory:
+        private = sum(int(l.split()[1]) for l in memory if l.startswith("Private_Dirty"))
+    print(f"private memory, files that are only read left out: {private / 1024:.0f} MB")
+
+    def used():
+        with open(f"/proc/{program}/stat") as stat:
+            return sum(map(int, stat.read().rsplit(")", 1)[1].split()[11:13]))
+    field.do("blur a")
+    time.sleep(2)
+    before = used()
+    time.sleep(5)
+    print(f"processor time while nobody types: {(used() - before) * 10} ms in 5 s")
+    field.close()
+
+
 if __name__ == "__main__":
     contents, typist, *names = sys.argv[1:]
     for name in names or [n[5:] for n in globals() if n.startswith("test_")]:
         session = Session(os.path.abspath(contents), os.path.abspath(typist))
         try:
-            globals()["test_" + name](session)
+            (measure_speed if name == "speed" else globals()["test_" + name])(session)
         except BaseException:
             if session.kolva:
                 sys.stderr.write(open(session.log).read()[-6000:])

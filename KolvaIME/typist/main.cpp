@@ -4,6 +4,7 @@
 //   field NAME CLIENT [PURPOSE]   a new field of the program CLIENT
 //   focus NAME, blur NAME
 //   type NAME TEXT                characters, each pressed and released
+//   time NAME TEXT                the same, and "took N" microseconds for each press
 //   key NAME SYMBOL PLACE STATE   one event
 //   click N                       the N-th candidate that the desktop shows, from 0
 //   page down, page up
@@ -159,6 +160,13 @@ void run(IBusBus* bus, const std::string& line) {
     ibus_input_context_reset(field.context);
   } else if (command == "type") {
     type(field, std::string_view(line).substr(std::min(line.size(), name.size() + 6)));
+  } else if (command == "time") {
+    for (const char c : std::string_view(line).substr(std::min(line.size(), name.size() + 6))) {
+      const gint64 start = g_get_monotonic_time();
+      press(field, static_cast<guint>(c), 0, 0);
+      say("took " + std::to_string(g_get_monotonic_time() - start));
+      press(field, static_cast<guint>(c), 0, IBUS_RELEASE_MASK);
+    }
   } else if (command == "key") {
     guint symbol = 0;
     guint place = 0;

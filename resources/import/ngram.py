@@ -50,6 +50,8 @@ def main(folder, out):
     pairs = collections.Counter(dict(read(f"{folder}/pairs.tsv.gz")))
     triples = collections.Counter(dict(read(f"{folder}/triples.tsv.gz")))
 
+    really_counted = set(pairs) | set(triples)
+
     uses = collections.Counter(counted)
     for word, count in counted.items():
         if len(word) < 2:
@@ -80,7 +82,10 @@ def main(folder, out):
         """Those that say the most beyond what the shorter context says."""
         def gain(words):
             return p[words] * p1[words[0]] * abs(math.log(p[words] / shorter(words)))
-        return sorted(p, key=gain, reverse=True)[:most]
+        # Only telling sequences were counted. One that is known from inside a word alone
+        # says how often it is at least, never that it is rare.
+        telling = [w for w in p if w in really_counted or p[w] > shorter(w)]
+        return sorted(telling, key=gain, reverse=True)[:most]
 
     p2 = shares(pairs, lambda context: uses[context[0]])
     kept = best(p2, lambda words: p1[words[1]], MOST_PAIRS)

@@ -107,12 +107,16 @@ bool read_word_table(std::string_view table, std::vector<DictWord>* words, std::
 
 bool write_pinyin_dict(const std::string& stem, std::vector<DictWord> words) {
   const std::string path = stem + ".dict.bin";
+  WordSet runs;
+  for (const DictWord& word : words) {
+    if (word.is_run) runs.insert(word_id(word.text, word.code));
+  }
   if (!write_dict(path, std::move(words))) return false;
   // Without the old index file, the dictionary makes its index anew.
   mivora::MappedFile::rename_away(stem + ".dict.idx");
   mivora::Dict dict(mivora::UserDictKind::pinyin);
   return dict.open_dict(path) && dict.write_id_index(stem + ".dict.idx") &&
-         write_top_n_index(dict, stem + ".topn.bin");
+         write_top_n_index(dict, runs, stem + ".topn.bin");
 }
 
 bool write_wubi_dict(const std::string& stem, std::vector<DictWord> words) {

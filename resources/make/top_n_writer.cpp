@@ -100,7 +100,7 @@ void add_word(const mivora::CandidateStoreView& store, uint32_t entry,
 
 }  // namespace
 
-bool write_top_n_index(const mivora::Dict& dict, const std::string& path) {
+bool write_top_n_index(const mivora::Dict& dict, const WordSet& left_out, const std::string& path) {
   const mivora::CandidateStoreView& store = dict.candidate_store();
   const mivora::KeyScorer scorer(dict.syllabary());
   std::vector<std::string> keys;
@@ -113,6 +113,7 @@ bool write_top_n_index(const mivora::Dict& dict, const std::string& path) {
     Keys index;
     const char letter = store.reading(entry)[0];
     for (; entry < store.entry_count && store.reading(entry)[0] == letter; ++entry) {
+      if (left_out.contains(word_id(store.text(entry), store.reading(entry)))) continue;
       add_word(store, entry, scorer, &index);
     }
     const size_t begin = keys.size();

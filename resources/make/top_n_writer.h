@@ -4,11 +4,20 @@
 // open dictionary.
 
 #include <string>
+#include <string_view>
+#include <unordered_set>
 
 #include "engine/dict/dict.h"
 
 namespace kolva::resources {
 
-bool write_top_n_index(const mivora::Dict& dict, const std::string& path);
+using WordSet = std::unordered_set<std::string>;
+
+inline std::string word_id(std::string_view text, std::string_view reading) {
+  return std::string(text) + '\t' + std::string(reading);
+}
+
+// Without the words of `left_out`, by their ids: whoever types initials means a word.
+bool write_top_n_index(const mivora::Dict& dict, const WordSet& left_out, const std::string& path);
 
 }  // namespace kolva::resources

@@ -73,6 +73,14 @@ std::optional<std::string> LocalText::textKey() const {
   return {};
 }
 
+// Here, where LocalText is complete.
+bool LocalText::Literal::operator==(const Literal&) const = default;
+bool LocalText::Key::operator==(const Key&) const = default;
+bool LocalText::Joined::operator==(const Joined&) const = default;
+bool LocalText::ByLanguage::operator==(const ByLanguage&) const = default;
+bool LocalText::Filled::operator==(const Filled&) const = default;
+bool LocalText::ShortName::operator==(const ShortName&) const = default;
+
 bool LocalText::operator==(const LocalText& other) const {
   return content_ == other.content_ || *content_ == *other.content_;
 }

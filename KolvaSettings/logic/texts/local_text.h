@@ -46,31 +46,31 @@ class LocalText {
  private:
   struct Literal {
     std::string text;
-    bool operator==(const Literal&) const = default;
+    bool operator==(const Literal&) const;
   };
   struct Key {
     std::string key;
     std::vector<std::string> args;
     Named named;
-    bool operator==(const Key&) const = default;
+    bool operator==(const Key&) const;
   };
   struct Joined {
     std::vector<LocalText> texts;
     std::string separator;
-    bool operator==(const Joined&) const = default;
+    bool operator==(const Joined&) const;
   };
   struct ByLanguage {
     std::vector<LocalText> texts;  // Chinese, English
-    bool operator==(const ByLanguage&) const = default;
+    bool operator==(const ByLanguage&) const;
   };
   struct Filled {
     std::string key;
     std::vector<LocalText> texts;
-    bool operator==(const Filled&) const = default;
+    bool operator==(const Filled&) const;
   };
   struct ShortName {
     std::vector<LocalText> text;  // one
-    bool operator==(const ShortName&) const = default;
+    bool operator==(const ShortName&) const;
   };
   using Content = std::variant<Literal, Key, Joined, SettingsError, ByLanguage, Filled, ShortName>;
 
