@@ -147,9 +147,10 @@ TEST(Config, TheDocumentOfTheProgramHoldsTheDefaults) {
   shipped.fuzzy_pinyin = false;
   shipped.vexa.enable = true;
   Config defaults;
-  // These two suit the model that comes with the program.
-  shipped.vexa.compose_lm_weight = defaults.vexa.compose_lm_weight;
-  shipped.vexa.threads = defaults.vexa.threads;
+  // Weights of the model that comes with the program.
+  defaults.vexa.compose_lm_weight = shipped.vexa.compose_lm_weight;
+  defaults.vexa.rank_prior_weight = shipped.vexa.rank_prior_weight;
+  defaults.vexa.threads = shipped.vexa.threads;
   reset_switch_keys(defaults);
   EXPECT_EQ(shipped.to_runtime_json(), defaults.to_runtime_json());
 }
