@@ -11,6 +11,7 @@
 #include "engine/lexicon/text_fields.h"
 #include "engine/lexicon/typed_spelling.h"
 #include "engine/lexicon/user_lexicon.h"
+#include "platform/damaged_files.h"
 #include "platform/system_facts.h"
 #include "platform/user_files.h"
 
@@ -130,16 +131,24 @@ bool CandidatePreference::validate_contents(std::string_view text) {
 
 bool CandidatePreference::load(const std::string& path) {
   std::lock_guard writer(write_mutex_);
-  std::string text;
-  if (!read_user_data_file(path, &text)) return false;
+  std::string bytes;
+  if (!read_user_data_file(path, &bytes)) return false;
+  const std::string text = text_from_editor(bytes);
+  bool damaged = text.size() != bytes.size();
   std::vector<Entry> entries;
   for (std::string_view rest = text; !rest.empty();) {
+    const std::string_view line = take_line(&rest);
     Entry entry;
-    if (parse_entry(split_tabs(take_line(&rest)), &entry)) entries.push_back(std::move(entry));
+    if (parse_entry(split_tabs(line), &entry)) {
+      entries.push_back(std::move(entry));
+    } else {
+      damaged = damaged || !validate_contents(line);
+    }
   }
+  const bool writable = !damaged || keep_damaged_copy(path, bytes);
   std::unique_lock lock(entries_mutex_);
   install_locked(std::move(entries));
-  path_ = path;
+  path_ = writable ? path : "";  // without a path nothing is written
   writable_ = true;
   return true;
 }
@@ -158,7 +167,11 @@ bool CandidatePreference::save() {
   }
   if (!write_user_data_file_atomically(path, text)) return false;
   std::unique_lock lock(entries_mutex_);
-  if (version_ == version) dirty_ = false;  // else a commit came during the write
+  if (version_ == version) {
+    dirty_ = false;
+  } else {
+    last_change_ms_ = kolva::platform::monotonic_ms();  // a commit came during the write
+  }
   return true;
 }
 
@@ -267,7 +280,8 @@ void CandidatePreference::rebuild_indexes_locked() {
 }
 
 void CandidatePreference::mark_changed_locked() {
-  last_change_ms_ = kolva::platform::monotonic_ms();
+  // Not at every change: some people never pause, and would lose all at a crash.
+  if (!dirty_) last_change_ms_ = kolva::platform::monotonic_ms();
   dirty_ = true;
   ++version_;
 }

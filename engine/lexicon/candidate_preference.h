@@ -45,7 +45,7 @@ class CandidatePreference {
   // A missing file is an empty store; lines that cannot be used are skipped.
   bool load(const std::string& path);
   bool save();
-  // Saves once `interval_ms` have passed since the last change.
+  // Saves once `interval_ms` have passed since the first change that is not saved.
   bool save_if_due(uint64_t interval_ms);
   // Ends learning and forgetting, until the next load; saving still works.
   void freeze();
