@@ -6,6 +6,7 @@
 #include "engine/dict/dictionary_manifest.h"
 #include "engine/english/english_lexicon.h"
 #include "engine/uv/u_mode_table.h"
+#include "platform/damaged_files.h"
 #include "platform/data_folders.h"
 #include "platform/directories.h"
 #include "platform/files.h"
@@ -80,6 +81,7 @@ bool Core::start(const StartParams& params, StartFailure* failure) {
     return fail(KVBErrorCode::folders, KVBStartStep::other,
                 "The user data folder cannot be created.");
   }
+  mivora::remove_half_written_files(user_dir_);
   const std::string dictionary = data_dir_ + "pinyin.dict.bin";
   const std::string package_settings = data_dir_ + "default.json";
   const std::string manifest = mivora::dictionary_manifest_path_for_dict(dictionary);

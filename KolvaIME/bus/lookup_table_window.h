@@ -41,4 +41,11 @@ class LookupTableWindow : public ConfigurableCandidateWindow {
   std::weak_ptr<const void> owner_;
 };
 
+// There the desktop's panel tells the mode.
+class NoStatusIndicator : public StatusIndicator {
+ public:
+  void show(const std::string&, const Rect&, int) override {}
+  void hide() override {}
+};
+
 }  // namespace kolva

@@ -118,6 +118,7 @@ int runApplication(const ProductIdentity& identity, int argc, char** argv) {
       CandidatePanel::Desktop{.isDark = [&appearance] { return appearance.isDark(); }});
   PanelCandidateWindow window(*panel);
   PanelStatusIndicator indicator;
+  NoStatusIndicator noIndicator;
   const bool byDesktop = desktopDrawsCandidates();
   const auto showFailure = [](const std::string& title, const std::string& message) {
     desktop::showNotice(title, message,
@@ -129,7 +130,7 @@ int runApplication(const ProductIdentity& identity, int argc, char** argv) {
           .controlChannel = identity.controlChannel.value_or(""),
           .bus = &bus,
           .window = byDesktop ? static_cast<ConfigurableCandidateWindow*>(&table) : &window,
-          .indicator = &indicator,
+          .indicator = byDesktop ? static_cast<StatusIndicator*>(&noIndicator) : &indicator,
           .showStartFailure = showFailure,
           .applicationCommand =
               [&](MenuCommand command) {

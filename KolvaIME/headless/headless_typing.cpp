@@ -75,7 +75,8 @@ CaseReport runCase(const std::string& script, ServiceHost& host, const AppSettin
 int HeadlessTyping::run(const LoadedIdentity& identity, const CommandLine& line,
                         HeadlessVoice* voice) {
   if (const auto* error = std::get_if<IdentityError>(&identity)) return fail(error->description());
-  if (!std::getenv("KOLVA_HOME")) return fail("set KOLVA_HOME to a scratch folder");
+  const char* home = std::getenv("KOLVA_HOME");
+  if (!home || !*home) return fail("set KOLVA_HOME to a scratch folder");
   const auto cases = readCases(line.casesFile);
   if (!cases) return fail("cannot read the cases file");
 

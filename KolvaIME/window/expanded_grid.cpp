@@ -295,7 +295,12 @@ double expandedUnitWidth(const FontSpec& textFont, const FontSpec& commentFont,
     if (width > 0) unit = std::max(unit, std::floor((width * 50000 + advance - 1) / advance));
   };
   for (char32_t c = 32; c < 127; c++) consider(c);
-  for (char32_t c : middleDotAndVowels) consider(c);
+  // Chinese fonts may have a middle dot as wide as a character, by which every column
+  // would be sized.
+  const bool isDotWide = measurer.width("·", commentFont) >= measurer.width("中", commentFont);
+  for (char32_t c : middleDotAndVowels) {
+    if (c != U'·' || !isDotWide) consider(c);
+  }
   return unit;
 }
 

@@ -147,6 +147,10 @@ TEST(Config, TheDocumentOfTheProgramHoldsTheDefaults) {
   shipped.fuzzy_pinyin = false;
   shipped.vexa.enable = true;
   Config defaults;
+  // Weights of the model that comes with the program.
+  defaults.vexa.compose_lm_weight = shipped.vexa.compose_lm_weight;
+  defaults.vexa.rank_prior_weight = shipped.vexa.rank_prior_weight;
+  defaults.vexa.threads = shipped.vexa.threads;
   reset_switch_keys(defaults);
   EXPECT_EQ(shipped.to_runtime_json(), defaults.to_runtime_json());
 }

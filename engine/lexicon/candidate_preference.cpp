@@ -11,6 +11,7 @@
 #include "engine/lexicon/text_fields.h"
 #include "engine/lexicon/typed_spelling.h"
 #include "engine/lexicon/user_lexicon.h"
+#include "platform/damaged_files.h"
 #include "platform/system_facts.h"
 #include "platform/user_files.h"
 
@@ -33,6 +34,8 @@ constexpr int32_t kWeakSentenceScore = 49999999;
 constexpr double kStrongScore = 0.05;
 constexpr int32_t kScoreUnit = 1000;
 constexpr float kWeakSpellingUnit = 500000;
+// Words that the letters spell in full begin above this.
+constexpr int32_t kUnfinishedScore = 59999999;
 
 int32_t remembered_score(const Candidate& candidate) {
   const int64_t above = int64_t{candidate.score} - kWordScoreBase;
@@ -128,16 +131,24 @@ bool CandidatePreference::validate_contents(std::string_view text) {
 
 bool CandidatePreference::load(const std::string& path) {
   std::lock_guard writer(write_mutex_);
-  std::string text;
-  if (!read_user_data_file(path, &text)) return false;
+  std::string bytes;
+  if (!read_user_data_file(path, &bytes)) return false;
+  const std::string text = text_from_editor(bytes);
+  bool damaged = text.size() != bytes.size();
   std::vector<Entry> entries;
   for (std::string_view rest = text; !rest.empty();) {
+    const std::string_view line = take_line(&rest);
     Entry entry;
-    if (parse_entry(split_tabs(take_line(&rest)), &entry)) entries.push_back(std::move(entry));
+    if (parse_entry(split_tabs(line), &entry)) {
+      entries.push_back(std::move(entry));
+    } else {
+      damaged = damaged || !validate_contents(line);
+    }
   }
+  const bool writable = !damaged || keep_damaged_copy(path, bytes);
   std::unique_lock lock(entries_mutex_);
   install_locked(std::move(entries));
-  path_ = path;
+  path_ = writable ? path : "";  // without a path nothing is written
   writable_ = true;
   return true;
 }
@@ -156,7 +167,11 @@ bool CandidatePreference::save() {
   }
   if (!write_user_data_file_atomically(path, text)) return false;
   std::unique_lock lock(entries_mutex_);
-  if (version_ == version) dirty_ = false;  // else a commit came during the write
+  if (version_ == version) {
+    dirty_ = false;
+  } else {
+    last_change_ms_ = kolva::platform::monotonic_ms();  // a commit came during the write
+  }
   return true;
 }
 
@@ -265,7 +280,8 @@ void CandidatePreference::rebuild_indexes_locked() {
 }
 
 void CandidatePreference::mark_changed_locked() {
-  last_change_ms_ = kolva::platform::monotonic_ms();
+  // Not at every change: some people never pause, and would lose all at a crash.
+  if (!dirty_) last_change_ms_ = kolva::platform::monotonic_ms();
   dirty_ = true;
   ++version_;
 }
@@ -494,16 +510,19 @@ size_t CandidatePreference::entry_count() const {
 
 // What was learned for an input.
 
-Candidate CandidatePreference::learned_candidate(const Entry& entry, double decayed, float spelling,
+Candidate CandidatePreference::learned_candidate(const Entry& entry, double decayed,
+                                                 const TypedSpellingMatch& match,
                                                  CandidateSource source) {
+  const float spelling = match.score;
   Candidate candidate;
   candidate.text = entry.text;
   candidate.code = entry.candidate_code;
   candidate.syllables = entry.syllables;
   candidate.source = source;
   candidate.learned = true;
-  const bool strong =
-      source == CandidateSource::wubi || (decayed >= kStrongScore && entry.count > 1);
+  // 说 does not pass 书 for "shu", however often it was chosen.
+  const bool strong = source == CandidateSource::wubi ||
+                      (decayed >= kStrongScore && entry.count > 1 && !match.partial);
   const int32_t strong_score =
       kStrongBase + static_cast<int32_t>(std::min(decayed, kMaxScore) * kScoreUnit);
   const int32_t spelling_score = static_cast<int32_t>(spelling * kScoreUnit);
@@ -521,6 +540,7 @@ Candidate CandidatePreference::learned_candidate(const Entry& entry, double deca
       candidate.weight =
           std::max(entry.candidate_score + static_cast<int32_t>(spelling * kWeakSpellingUnit),
                    kWordScoreBase);
+      if (match.partial) candidate.weight = std::min(candidate.weight, kUnfinishedScore);
     }
   }
   return candidate;
@@ -530,11 +550,11 @@ std::vector<Candidate> CandidatePreference::preferred_candidates(const std::stri
                                                                  CandidateSource source) const {
   if (input.empty()) return {};
   std::shared_lock lock(entries_mutex_);
-  std::vector<std::pair<const Entry*, float>> found;  // with the score of the spelling
+  std::vector<std::pair<const Entry*, TypedSpellingMatch>> found;
   std::unordered_set<std::string_view> texts;
   if (const auto same_code = by_code_.find(input); same_code != by_code_.end()) {
     for (const uint32_t position : same_code->second) {
-      found.emplace_back(&entries_[position], 0.0f);
+      found.emplace_back(&entries_[position], TypedSpellingMatch{});
       texts.insert(entries_[position].text);
     }
   }
@@ -544,14 +564,13 @@ std::vector<Candidate> CandidatePreference::preferred_candidates(const std::stri
       const Entry& entry = entries_[position];
       if (entry.code == input) continue;
       const TypedSpellingMatch match = match_typed_spelling(input, entry.syllables);
-      if (match.matched && texts.insert(entry.text).second) found.emplace_back(&entry, match.score);
+      if (match.matched && texts.insert(entry.text).second) found.emplace_back(&entry, match);
     }
   }
   std::vector<Candidate> candidates;
-  for (const auto& [entry, spelling] : found) {
+  for (const auto& [entry, match] : found) {
     if (faded(*entry, clock_)) continue;
-    candidates.push_back(
-        learned_candidate(*entry, decayed_score(*entry, clock_), spelling, source));
+    candidates.push_back(learned_candidate(*entry, decayed_score(*entry, clock_), match, source));
   }
   return candidates;
 }

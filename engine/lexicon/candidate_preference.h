@@ -21,6 +21,7 @@
 #include <vector>
 
 #include "engine/candidates/candidate.h"
+#include "engine/lexicon/typed_spelling.h"
 #include "engine/lexicon/user_dict_types.h"
 
 namespace mivora {
@@ -44,7 +45,7 @@ class CandidatePreference {
   // A missing file is an empty store; lines that cannot be used are skipped.
   bool load(const std::string& path);
   bool save();
-  // Saves once `interval_ms` have passed since the last change.
+  // Saves once `interval_ms` have passed since the first change that is not saved.
   bool save_if_due(uint64_t interval_ms);
   // Ends learning and forgetting, until the next load; saving still works.
   void freeze();
@@ -96,8 +97,8 @@ class CandidatePreference {
   static bool faded(const Entry& entry, uint64_t now);
   static bool parse_entry(const std::vector<std::string_view>& fields, Entry* entry);
   static std::string serialize_entries(const std::vector<Entry>& entries, uint64_t now);
-  static Candidate learned_candidate(const Entry& entry, double decayed, float spelling,
-                                     CandidateSource source);
+  static Candidate learned_candidate(const Entry& entry, double decayed,
+                                     const TypedSpellingMatch& match, CandidateSource source);
   void install_locked(std::vector<Entry> entries);
   // By text and typed code, else by text and reading.
   uint32_t find_locked(const std::string& text, const std::string& code,

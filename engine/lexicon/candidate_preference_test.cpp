@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "platform/encodings.h"
 #include "platform/files.h"
 #include "platform/test_folder.h"
 #include "platform/user_files.h"
@@ -183,6 +184,23 @@ TEST_F(CandidatePreferenceTest, SavesOnceTheLastChangeHasSettled) {
   EXPECT_TRUE(store.dirty());
   EXPECT_TRUE(store.save_if_due(0));
   EXPECT_FALSE(store.dirty());
+}
+
+TEST_F(CandidatePreferenceTest, WhatAnEditorSavedAsUtf16IsReadAndKept) {
+  ASSERT_TRUE(store.record(hello, "nihao", nullptr));
+  const std::u16string text = kolva::platform::utf8_to_utf16(saved());
+  std::string bytes = "\xFF\xFE";
+  for (const char16_t unit : text) {
+    bytes += static_cast<char>(unit & 0xFF);
+    bytes += static_cast<char>(unit >> 8);
+  }
+  const std::string edited = folder / "edited.tsv";
+  ASSERT_TRUE(write_user_data_file_atomically(edited, bytes));
+  ASSERT_TRUE(store.load(edited));
+  EXPECT_TRUE(store.contains("你好", "nihao"));
+  std::string kept;
+  EXPECT_TRUE(read_existing_user_data_file(edited + ".damaged", 10000, &kept));
+  EXPECT_EQ(kept, bytes);
 }
 
 TEST_F(CandidatePreferenceTest, AFailedWriteIsNotForgotten) {

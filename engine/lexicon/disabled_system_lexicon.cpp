@@ -6,6 +6,7 @@
 #include "engine/candidates/entry_checks.h"
 #include "engine/lexicon/lexicon_merge.h"
 #include "engine/lexicon/text_fields.h"
+#include "platform/damaged_files.h"
 #include "platform/user_files.h"
 
 namespace mivora {
@@ -44,9 +45,12 @@ void DisabledSystemLexicon::publish(Texts entries, const std::string& path) {
 
 bool DisabledSystemLexicon::load(const std::string& path) {
   std::lock_guard writer(write_mutex_);
-  std::string text;
-  if (!read_user_data_file(path, &text)) return false;
-  publish(parse(text), path);
+  std::string bytes;
+  if (!read_user_data_file(path, &bytes)) return false;
+  const std::string text = text_from_editor(bytes);
+  const bool damaged = text.size() != bytes.size() || !validate_contents(text);
+  // Without a path nothing is written.
+  publish(parse(text), damaged && !keep_damaged_copy(path, bytes) ? "" : path);
   return true;
 }
 

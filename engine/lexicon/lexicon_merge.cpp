@@ -23,7 +23,8 @@ std::vector<std::string_view> filled_lines(std::string_view text) {
   std::vector<std::string_view> lines;
   while (!text.empty()) {
     const std::string_view line = take_line(&text);
-    if (!line.empty()) lines.push_back(line);
+    // An empty line may end in several CRs, and the last one counts as no text.
+    if (line.find_first_not_of('\r') != line.npos) lines.push_back(line);
   }
   return lines;
 }

@@ -27,6 +27,13 @@ TEST(LexiconMerge, RestoredWordsWinAndMoveToTheEnd) {
          "世界\tshijie\t1\n你好\tnihao\t7\n", 2, 3);
 }
 
+TEST(LexiconMerge, EmptyLinesWithSeveralCarriageReturnsAreEmpty) {
+  for (const LexiconResource resource :
+       {LexiconResource::user_lexicon, LexiconResource::candidate_preference}) {
+    expect(merge(resource, "", "\r\r\n\r\n"), "", 0, 0);
+  }
+}
+
 TEST(LexiconMerge, LearnedChoicesKeepTheLargerCountAndTheLaterClock) {
   expect(
       merge(LexiconResource::candidate_preference,

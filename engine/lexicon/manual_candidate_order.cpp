@@ -6,6 +6,7 @@
 #include "engine/candidates/entry_checks.h"
 #include "engine/lexicon/lexicon_merge.h"
 #include "engine/lexicon/text_fields.h"
+#include "platform/damaged_files.h"
 #include "platform/fnv1a.h"
 #include "platform/user_files.h"
 
@@ -98,13 +99,22 @@ void ManualCandidateOrder::publish(Orders orders, const std::string& path, uint6
 
 bool ManualCandidateOrder::load(const std::string& path) {
   std::lock_guard writer(write_mutex_);
-  std::string text;
+  std::string bytes;
   Orders orders;
-  if (!read_user_data_file(path, kMaxFileBytes, &text) || !parse_contents(text, kind_, &orders)) {
-    return false;
+  if (!read_user_data_file(path, &bytes)) return false;
+  bool writable = true;
+  if (bytes.size() > kMaxFileBytes || !parse_contents(bytes, kind_, &orders)) {
+    // Merged into nothing, the lines that can be read are left.
+    const std::string text = std::string(kHeader) + '\n' + text_from_editor(bytes);
+    UserDataMergeResult readable;
+    if (merge_lexicon_resource_contents(LexiconResource::manual_candidate_order, kind_, "", text,
+                                        &readable)) {
+      parse_contents(readable.contents, kind_, &orders);
+    }
+    writable = keep_damaged_copy(path, bytes);
   }
   const uint64_t version = version_of(serialize(orders));
-  publish(std::move(orders), path, version);
+  publish(std::move(orders), writable ? path : "", version);  // without a path nothing is written
   return true;
 }
 

@@ -4,7 +4,7 @@
 //
 // File: the line "# kolva-candidate-order format=1", then one entry a line,
 // fields separated by TAB: typed code, text, the candidate's own code, syllables
-// and its position from 1. A file with a bad line is refused whole.
+// and its position from 1. Of a damaged file the readable lines count.
 //
 // Any thread may call. The writer mutex is held while the file is written, the
 // reader lock only to copy or to publish.

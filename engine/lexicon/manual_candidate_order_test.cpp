@@ -97,12 +97,24 @@ TEST(ManualCandidateOrder, TheVersionFollowsTheContents) {
   EXPECT_TRUE(order.replace_and_save("a", {}));
   EXPECT_TRUE(order.replace_and_save("nh", {}));
   EXPECT_EQ(order.version(), 3746613945962168697u);
+}
 
-  // A damaged file is not half used, and the store keeps its contents.
-  ASSERT_TRUE(order.replace_and_save("nh", {kHello}));
-  write_user_data_file_atomically(folder / "other.tsv", "nh\t你好\tnihao\t\t1\n");
-  EXPECT_FALSE(order.load(folder / "other.tsv"));
-  EXPECT_THAT(order.entries_for("nh"), testing::ElementsAre(kHello));
+TEST(ManualCandidateOrder, OfADamagedFileTheReadableLinesCountAndACopyIsKept) {
+  kolva::platform::TestFolder folder;
+  const std::string path = folder / "order.tsv";
+  const std::string good = "nh\t你好\tnihao\tni:hao\t1\n";
+  for (const std::string& damaged : {good, kHeader + "bad line\n" + good,
+                                     "\xEF\xBB\xBF" + kHeader + good, good + "a\t啊\ta\t\t7x\n"}) {
+    ManualCandidateOrder order(UserDictKind::pinyin);
+    write_user_data_file_atomically(path, damaged);
+    ASSERT_TRUE(order.load(path));
+    EXPECT_THAT(order.entries_for("nh"), testing::ElementsAre(kHello)) << damaged;
+    EXPECT_TRUE(order.replace_and_save("a", {{"啊", "a", ""}}));
+  }
+  std::string kept;
+  EXPECT_TRUE(read_existing_user_data_file(path + ".damaged", 1000, &kept));
+  EXPECT_EQ(kept, good);
+  EXPECT_TRUE(read_existing_user_data_file(path + ".damaged-4", 1000, &kept));
 }
 
 }  // namespace

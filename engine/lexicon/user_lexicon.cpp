@@ -10,6 +10,7 @@
 #include "engine/lexicon/lexicon_merge.h"
 #include "engine/lexicon/text_fields.h"
 #include "engine/spelling/pinyin_schemes.h"
+#include "platform/damaged_files.h"
 #include "platform/user_files.h"
 
 namespace mivora {
@@ -298,11 +299,20 @@ bool UserLexicon::replace_in_snapshot(Snapshot* snapshot, const LexiconEntryKey&
 
 bool UserLexicon::load(const std::string& path) {
   std::lock_guard writer(write_mutex_);
-  std::string text;
-  if (!read_user_data_file(path, &text)) return false;
+  std::string bytes;
+  if (!read_user_data_file(path, &bytes)) return false;
+  const std::string text = text_from_editor(bytes);
   Snapshot loaded;
-  loaded.path = path;
-  parse_entries(text, false, kind_, &loaded);
+  bool usable = true;
+  if (!parse_entries(text, true, kind_, &loaded)) {
+    loaded = {};
+    parse_entries(text, false, kind_, &loaded);
+    usable = false;
+  }
+  // Without a path nothing is written.
+  if ((usable && text.size() == bytes.size()) || keep_damaged_copy(path, bytes)) {
+    loaded.path = path;
+  }
   prepare_snapshot(&loaded);
   publish_snapshot(std::move(loaded), false);
   return true;

@@ -9,6 +9,7 @@ import math
 import pathlib
 import re
 
+import characters
 import packages
 
 RESOURCES = pathlib.Path(__file__).parent.parent
@@ -18,6 +19,9 @@ COUNTED_WORDS = 51_000_000
 PIECES = set("re ll ve don didn doesn isn wasn couldn wouldn shouldn aren weren hasn hadn ain em".split())
 # A completion must not put these into somebody's mouth.
 UNWANTED = re.compile("fuck|shit|cunt|nigg|faggot|bitch|whore|slut|rapist|asshole|wank|spic$|kike")
+
+# Of the words that are also a pinyin syllable only these are meant as English among pinyin.
+SYLLABLES_TOO = set("a an can fan he long me pen run she song sun you".split())
 
 # The rarer of two spellings that differ in their capitals only, as in China and china.
 RARER_CASE = 100
@@ -85,7 +89,11 @@ def main():
 
     rows = sorted((re.sub("[^a-z0-9]", "", word.lower()), -value, word) for word, value in found.items())
     with (RESOURCES / "english.words.tsv").open("w", encoding="utf-8", newline="\n") as out:
-        out.writelines(f"{key}\t{word}\t{-value}\n" for key, value, word in rows if value < 0)
+        out.writelines(
+            f"{key}\t{word}\t{-value}\n"
+            for key, value, word in rows
+            if value < 0 and (key not in characters.SYLLABLES or key in SYLLABLES_TOO)
+        )
 
 
 if __name__ == "__main__":

@@ -6,6 +6,7 @@ right pieces.
 """
 
 import collections
+import gzip
 import json
 import pathlib
 import re
@@ -118,7 +119,40 @@ def word_weights(words, model):
     for character, shares in words.characters.items():
         for syllable, share in shares.items():
             weights[character, (syllable,)] = model.shares.get(character, 0) * share * USES
+    take_usual_readings(weights)
+    cap_rare_characters(weights)
+    weights["这", ("zhei",)] = 20_000
     return weights
+
+
+def take_usual_readings(weights):
+    """Where the survey never met a character alone, the reading that most of its words have.
+
+    佛 is fo, 贾 is jia, and 熨 is yun, though the lists name another reading first.
+    """
+    alone, inside = collections.defaultdict(dict), collections.defaultdict(collections.Counter)
+    for (text, reading), weight in weights.items():
+        if len(text) == 1:
+            alone[text][reading[0]] = weight
+        elif len(text) == len(reading):
+            for character, syllable in zip(text, reading):
+                inside[character][syllable] += 1
+    for character, shares in alone.items():
+        first = max(shares, key=shares.get)
+        usual = max(shares, key=lambda syllable: inside[character][syllable])
+        never_met = shares[usual] < shares[first] / 100
+        if never_met and inside[character][usual] >= 3 * inside[character][first] and character != "沓":
+            weights[character, (usual,)], weights[character, (first,)] = shares[first], shares[usual]
+
+
+def cap_rare_characters(weights):
+    """锛, 涓 and 浜 come from texts in a broken encoding, which a survey took for Chinese."""
+    with gzip.open(WORDS / "counted/words.tsv.gz", "rt", encoding="utf-8") as lines:
+        counted = {text: int(uses) for text, uses in (line.rstrip("\n").split("\t") for line in lines)}
+    corrected = {text for text, _, _ in supplement()}
+    for (text, reading), weight in weights.items():
+        if len(text) == 1 and text not in corrected:
+            weights[text, reading] = min(weight, 1500 + 10 * counted.get(text, 0))
 
 
 def runs(words, model, weights):

@@ -66,7 +66,13 @@ def emoji_words():
 
 
 def main():
-    data = {"version": 1, "categories": categories(), "emoji_words": emoji_words()}
+    symbol_words = {word: symbols for word, *symbols in map(str.split, lines("words.txt"))}
+    data = {
+        "version": 1,
+        "categories": categories(),
+        "emoji_words": emoji_words(),
+        "symbol_words": symbol_words,
+    }
     text = json.dumps(data, ensure_ascii=False, indent=1)
     # One list a line keeps the file readable.
     text = re.sub(r"\[\s+((?:\"[^\"]*\",?\s*)+)\]", lambda m: "[" + " ".join(m[1].split()) + "]", text)

@@ -6,6 +6,7 @@ word list of the pinyin dictionary, so run pinyin_words.py first.
 
 import collections
 import functools
+import gzip
 import pathlib
 import re
 import sqlite3
@@ -20,6 +21,9 @@ RESOURCES = pathlib.Path(__file__).parent.parent
 # only stand in the way of those that a person means.
 RAREST_WORD = 200
 
+
+COMMON_PHRASE = 20_000
+FAR_AHEAD = 8  # 不知道 is used that much more than 再生产
 
 # Parts that stand on the left or on top and have one letter of their own.
 SIMPLE_PARTS = dict(zip("钅讠纟车马土木氵亻火王石口阝日月女虫忄扌禾米目艹", "qyxlcfsiwogdkbjevjnrtoha", strict=True))
@@ -88,6 +92,30 @@ def word_code(text, full):
     return parts[0][0] + parts[1][0] + parts[2][0] + parts[-1][0]
 
 
+def phrases(full, rows):
+    """(code, -weight, text) of what people write often, such as 不知道.
+
+    Behind the words of its code, unless they are far rarer.
+    """
+    lightest, heaviest, known = {}, collections.Counter(), set()
+    for code, weight, text in rows:
+        lightest[code] = min(lightest.get(code, -weight), -weight)
+        heaviest[code] = max(heaviest[code], -weight)
+        known.add(text)
+    for name in ("pairs", "triples"):
+        with gzip.open(RESOURCES / f"words/counted/{name}.tsv.gz", "rt", encoding="utf-8") as lines:
+            for line in lines:
+                parts, uses = line.rstrip("\n").split("\t")
+                text = parts.replace(" ", "")
+                if int(uses) >= COMMON_PHRASE and 3 <= len(text) <= 6 and text not in known:
+                    known.add(text)
+                    code, weight = word_code(text, full), int(uses)
+                    if code and weight < FAR_AHEAD * heaviest[code]:
+                        weight = max(1, min(weight, lightest[code] - 1))
+                    if code:
+                        yield code, -weight, text
+
+
 def main():
     weights = collections.Counter()
     for line in (RESOURCES / "words/pinyin.tsv").open(encoding="utf-8"):
@@ -114,6 +142,7 @@ def main():
             code = word_code(text, full)
             if code and len(code) == 4:
                 rows.append((code, -weight, text))
+    rows += list(phrases(full, rows))
     rows.sort()
     with (RESOURCES / "wubi/wubi86.tsv").open("w", encoding="utf-8", newline="\n") as out:
         out.writelines(f"{text}\t{code}\t{-weight}\n" for code, weight, text in rows)

@@ -1,6 +1,6 @@
 // Compiles the text tables of resources/ into the files of the data folder:
 //
-//   make_resources pinyin STEM WORDS RUNS   the pinyin dictionary and its indexes
+//   make_resources pinyin STEM WORDS... RUNS   the pinyin dictionary and its indexes
 //   make_resources wubi STEM TABLE...     the wubi dictionary and its index
 //   make_resources spellings FOLDER       what to type for each syllable, in every layout
 //   make_resources manifest FOLDER        the list of the dictionary files, last
@@ -38,7 +38,7 @@ bool make_dictionary(bool write(const std::string&, std::vector<DictWord>), cons
       *error = table + ": " + *error;
       return false;
     }
-    for (DictWord& word : more) word.is_run = &table != tables.data();
+    for (DictWord& word : more) word.is_run = tables.size() > 1 && &table == &tables.back();
     std::move(more.begin(), more.end(), std::back_inserter(words));
   }
   if (write(stem, std::move(words))) return true;

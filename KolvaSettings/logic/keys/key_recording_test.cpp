@@ -1,6 +1,9 @@
 #include "KolvaSettings/logic/keys/key_recording.h"
 
 #include <gtest/gtest.h>
+#include <linux/input-event-codes.h>
+
+#include "KolvaSettings/logic/keys/recorded_keys.h"
 
 namespace kolva::settings {
 namespace {
@@ -74,6 +77,35 @@ TEST(KeyRecording, TakesAModifierThatIsTappedAlone) {
 
   KeyRecording held(kLeftShift);
   EXPECT_EQ(held.flagsChanged(56, 0, 1, never), kIgnore) << "it was down before";
+}
+
+// What comes of keys that go down one after the other and up again.
+Step record(std::vector<uint32_t> codes) {
+  RecordedKeys keys;
+  KeyRecording recording(keys.flags());
+  Step last;
+  const auto feed = [&](uint32_t code, bool isDown) {
+    const auto event = keys.key(code + 8, isDown);
+    if (!event || last != kIgnore) return;
+    last = event->isModifier ? recording.flagsChanged(event->keyCode, event->flags, 1, never)
+                             : recording.keyDown(event->keyCode, event->flags, false);
+  };
+  for (const uint32_t code : codes) feed(code, true);
+  for (const uint32_t code : codes) feed(code, false);
+  EXPECT_EQ(keys.flags(), 0u);
+  return last;
+}
+
+TEST(RecordedKeys, AreTheKeysOfTheKeyboard) {
+  EXPECT_EQ(record({KEY_LEFTCTRL, KEY_C}), reject(Rejection::common));
+  EXPECT_EQ(record({KEY_RIGHTCTRL, KEY_SPACE}), choose(mivora::KeyboardShortcut{2, 0x20}));
+  EXPECT_EQ(record({KEY_LEFTALT, KEY_SEMICOLON}), choose(mivora::KeyboardShortcut{4, 186}));
+  EXPECT_EQ(record({KEY_RIGHTSHIFT}), choose(KeyTap{ModifierFamily::shift}));
+  EXPECT_EQ(record({KEY_LEFTSHIFT, KEY_LEFTCTRL}), kIgnore);
+  EXPECT_EQ(record({KEY_LEFTMETA, KEY_SPACE}), reject(Rejection::command));
+  EXPECT_EQ(record({KEY_CAPSLOCK}), reject(Rejection::unsupported));
+  EXPECT_EQ(record({KEY_ENTER}), reject(Rejection::unsupported));
+  EXPECT_EQ(record({KEY_ESC}), kCancel);
 }
 
 }  // namespace

@@ -1,0 +1,123 @@
+#include "KolvaSettings/app/app_context.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <filesystem>
+
+#include "KolvaSettings/app/input_sources.h"
+#include "KolvaSettings/logic/channel/socket_backend.h"
+#include "KolvaSettings/logic/fakes/fake_backend.h"
+#include "desktop/open.h"
+#include "formats/info_plist.h"
+#include "platform/directories.h"
+#include "platform/files.h"
+#include "platform/linux/process_table.h"
+
+namespace kolva::settings {
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr uint64_t largestInfoPlist = 1 << 20;
+
+// The folder "KolvaSettings.app" that this program lies in.
+std::string bundleFolder() {
+  return fs::path(platform::executable_path()).parent_path().parent_path().parent_path();
+}
+
+mivora::InfoPlist readInfo(const std::string& bundle) {
+  std::string xml;
+  platform::read_file(bundle + "/Contents/Info.plist", largestInfoPlist, &xml);
+  return mivora::parse_info_plist(xml);
+}
+
+bool isRunning(const std::string& program) {
+  std::vector<platform::DirectoryEntry> processes;
+  platform::list_directory("/proc", &processes);
+  return std::any_of(processes.begin(), processes.end(), [&](const auto& process) {
+    return std::isdigit(static_cast<unsigned char>(process.name[0])) &&
+           platform::process_executable_path(process.name) == program;
+  });
+}
+
+std::shared_ptr<InputMethodStarter> makeStarter(const InputMethodHost& host) {
+  const std::string contents = host.url + (host.url.ends_with('/') ? "Contents/" : "/Contents/");
+  const std::string program = contents + "MacOS/KolvaIME";
+  const auto open = [contents, program](std::string) {
+    std::optional<std::string> error;
+    if (!desktop::startProgram(contents + "Helpers/kolva-supervisor", {program})) {
+      error = "kolva-supervisor";
+    }
+    return finished_task(error);
+  };
+  return std::make_shared<InputMethodStarter>(
+      host, [program] { return isRunning(program); }, open);
+}
+
+}  // namespace
+
+AppContext::AppContext(const std::vector<std::string>& arguments) {
+  const auto has = [&](const char* option) {
+    return std::find(arguments.begin(), arguments.end(), option) != arguments.end();
+  };
+  const bool isFake = has("--fake-backend");
+  const std::string bundle = bundleFolder();
+  const mivora::InfoPlist info = readInfo(bundle);
+  const auto value = [&](const char* key) -> std::optional<std::string> {
+    const auto found = info.find(key);
+    return found == info.end() ? std::nullopt : std::optional(found->second);
+  };
+  identifier_ = value("CFBundleIdentifier").value_or("");
+
+  std::shared_ptr<SettingsBackend> backend;
+  std::optional<std::string> stagingRoot = StagingArea::fakeRoot();
+  std::optional<InputMethodHost> host;
+  if (isFake) {
+    backend = std::make_shared<FakeBackend>();
+  } else {
+    const auto socket = ControlChannelConfig::socketPath(arguments, info);
+    backend = std::make_shared<SocketBackend>(
+        socket, BackendInfo{value("CFBundleShortVersionString").value_or(""), ""});
+    stagingRoot = StagingArea::rootForSocketPath(socket);
+    host = InputMethodHost::locate(bundle, identifier_);
+  }
+  staging_ = std::make_shared<StagingArea>(stagingRoot);
+
+  parts_.model = std::make_shared<ConfigModel>(backend);
+  GuideController::Parts guide;
+  if (host) {
+    parts_.model->contextModelCheck = [host = *host](const auto& folder, const auto& file) {
+      return host.hasContextModel(folder, file);
+    };
+    sources_ = std::make_unique<InputSources>([this] { parts_.guide->refresh(); });
+    guide.query = [this] { return sources_->state(); };
+    guide.name = [url = host->url](const std::string& language) {
+      return InputMethodNames::displayName(url, language);
+    };
+    guide.memory = std::make_shared<DefaultsGuideMemory>(identifier_);
+  }
+  guide.openKeyboardSettings = openKeyboardSettings;
+  if (const auto startable =
+          InputMethodStarter::hostFor(arguments, bundle, identifier_, value("KolvaControlChannel"));
+      startable && !isFake) {
+    guide.starter = makeStarter(*startable);
+  }
+  parts_.guide = std::make_shared<GuideController>(std::move(guide));
+  parts_.router = std::make_shared<Router>(parts_.guide->initialPage(arguments));
+  parts_.text = std::make_shared<Localizer>(
+      optionValue(arguments, "--ui-dir").value_or(bundle + "/Contents/Resources/ui"));
+  parts_.text->follow(parts_.model);
+  // The characters' readings lie among the input method's data.
+  parts_.search = std::make_shared<SearchController>(fs::path(bundle).parent_path().parent_path() /
+                                                     "Resources/data/uv_chars.tsv");
+}
+
+AppContext::~AppContext() = default;
+
+void AppContext::open() {
+  parts_.model->observeBackend();
+  parts_.model->load();
+}
+
+}  // namespace kolva::settings

@@ -1,0 +1,129 @@
+// The whole window without an input method. With KOLVA_PICTURES=folder the walk leaves a
+// picture of each page there, in both languages, light and dark.
+
+#include <gtest/gtest.h>
+
+#include <QtCore/QRegularExpression>
+#include <QtCore/QSocketNotifier>
+#include <QtTest/QTest>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QLabel>
+#include <QtWidgets/QLineEdit>
+
+#include "KolvaSettings/app/app_context.h"
+#include "KolvaSettings/ui/parts/controls.h"
+#include "KolvaSettings/ui/parts/look.h"
+#include "KolvaSettings/ui/window/settings_window.h"
+#include "platform/main_queue.h"
+
+namespace kolva::settings {
+namespace {
+
+QApplication& theApplication() {
+  static int argc = 1;
+  static char name[] = "test";
+  static char* argv[] = {name, nullptr};
+  qputenv("QT_QPA_PLATFORM", "offscreen");
+  // Never deleted: Qt's own globals are gone by the time ours would be.
+  static auto* const application = new QApplication(argc, argv);
+  static auto* const work =
+      new QSocketNotifier(platform::main_queue().wake_fd(), QSocketNotifier::Read);
+  static const bool isConnected = static_cast<bool>(QObject::connect(
+      work, &QSocketNotifier::activated, application, [] { platform::main_queue().drain(); }));
+  EXPECT_TRUE(isConnected);
+  return *application;
+}
+
+class WindowTest : public testing::Test {
+ protected:
+  WindowTest() {
+    look::apply(application, false);
+    window.show();
+    context.open();
+    EXPECT_TRUE(QTest::qWaitFor(
+        [this] { return model().loadState() == ConfigModel::LoadState::ready; }, 30000));
+    settle();
+  }
+
+  ConfigModel& model() { return *context.parts().model; }
+  // Lets what was changed reach the widgets.
+  void settle() { QTest::qWait(1); }
+  template <typename Control>
+  Control* control(const char* anchor) {
+    auto* row = window.findChild<Row*>(anchor);
+    return row ? qobject_cast<Control*>(row->control()) : nullptr;
+  }
+
+  QApplication& application = theApplication();  // before any widget
+  AppContext context{{"--fake-backend", "--ui-dir", KOLVA_TEXTS}};
+  SettingsWindow window{context.parts()};
+};
+
+TEST_F(WindowTest, AClickOnASwitchChangesTheSetting) {
+  auto* emoji = control<Switch>("emoji");
+  ASSERT_NE(emoji, nullptr);
+  ASSERT_TRUE(model().boolean("engine.emoji_candidates"));
+  QTest::mouseClick(emoji, Qt::LeftButton);
+  EXPECT_FALSE(model().boolean("engine.emoji_candidates"));
+  model().set("engine.emoji_candidates", true);
+  settle();
+  EXPECT_TRUE(emoji->isChecked());
+}
+
+TEST_F(WindowTest, TheWheelOverAMenuChangesNothing) {
+  auto* style = control<ChoiceBox>("input-style");
+  ASSERT_NE(style, nullptr);
+  const QPointF middle = style->rect().center();
+  QWheelEvent wheel(middle, style->mapToGlobal(middle), {}, {0, -120}, {}, {}, Qt::NoScrollPhase,
+                    false);
+  QCoreApplication::sendEvent(style, &wheel);
+  EXPECT_EQ(model().string("engine.input_style"), "full");
+}
+
+TEST_F(WindowTest, AFoundRowIsScrolledToAndTheListOfPagesComesBack) {
+  auto* field = window.findChild<QLineEdit*>();
+  ASSERT_NE(field, nullptr);
+  QTest::keyClicks(field, "language");
+  ASSERT_FALSE(context.parts().search->results().empty());
+  QTest::keyClick(field, Qt::Key_Return);
+  EXPECT_EQ(field->text(), "");
+  ASSERT_TRUE(context.parts().router->target());
+  EXPECT_EQ(context.parts().router->target()->anchor, "language");
+  auto* row = window.findChild<Row*>("language");
+  ASSERT_NE(row, nullptr);
+  EXPECT_TRUE(QTest::qWaitFor([row] { return !row->visibleRegion().isEmpty(); }, 30000));
+}
+
+TEST_F(WindowTest, EveryPageHasItsTextsInBothLanguagesAndLooks) {
+  const QString pictures = qEnvironmentVariable("KOLVA_PICTURES");
+  for (const char* language : {"zh-CN", "en-US"}) {
+    model().set("ui.language", language);
+    for (const bool dark : {false, true}) {
+      look::apply(application, dark);
+      window.refresh();
+      for (const PageInfo& page : PageRegistry::sidebar()) {
+        ASSERT_TRUE(context.parts().router->select(page.page));
+        settle();
+        settle();
+        auto* shown = qobject_cast<Page*>(window.detailPane());
+        ASSERT_NE(shown, nullptr) << page.id;
+        int texts = 0;
+        for (const QLabel* label : shown->findChildren<QLabel*>()) {
+          if (!label->isVisible() || label->text().isEmpty()) continue;
+          ++texts;
+          // A key without a text is shown as itself.
+          EXPECT_FALSE(
+              QRegularExpression("^[a-z_]+(\\.[a-z0-9_]+)+$").match(label->text()).hasMatch())
+              << page.id << ": " << label->text().toStdString();
+        }
+        EXPECT_GT(texts, 3) << page.id;
+        if (pictures.isEmpty()) continue;
+        window.grab().save(
+            QString("%1/%2-%3-%4.png").arg(pictures, page.id, language, dark ? "dark" : "light"));
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace kolva::settings

@@ -1,0 +1,45 @@
+#pragma once
+
+// The pages of the window, and what they are made of. Main thread only.
+
+#include <memory>
+
+#include "KolvaSettings/logic/guide/guide_controller.h"
+#include "KolvaSettings/logic/navigation/router.h"
+#include "KolvaSettings/logic/search/search_controller.h"
+#include "KolvaSettings/logic/settings/config_model.h"
+#include "KolvaSettings/logic/texts/localizer.h"
+#include "KolvaSettings/ui/parts/page.h"
+
+namespace kolva::settings {
+
+// What all pages share. Lives as long as the program.
+struct PageParts {
+  std::shared_ptr<ConfigModel> model;
+  std::shared_ptr<Router> router;
+  std::shared_ptr<Localizer> text;
+  std::shared_ptr<GuideController> guide;
+  std::shared_ptr<SearchController> search;
+
+  // A text by its key, in the language of the moment.
+  Text say(const char* key) const {
+    return [text = text, key] { return text->tr(std::string_view(key)); };
+  }
+};
+
+Page* makeGeneralPage(const PageParts& parts);
+Page* makeGuidePage(const PageParts& parts);
+
+// Null for a page that isn't built yet.
+inline Page* makePage(SettingsPage page, const PageParts& parts) {
+  switch (page) {
+    case SettingsPage::general:
+      return makeGeneralPage(parts);
+    case SettingsPage::guide:
+      return makeGuidePage(parts);
+    default:
+      return nullptr;
+  }
+}
+
+}  // namespace kolva::settings

@@ -1,0 +1,61 @@
+#include "KolvaSettings/ui/parts/controls.h"
+
+#include <QtGui/QKeyEvent>
+#include <QtGui/QPainter>
+#include <QtGui/QWheelEvent>
+
+#include "KolvaSettings/ui/parts/look.h"
+
+namespace kolva::settings {
+
+Switch::Switch(QWidget* parent) : QAbstractButton(parent) {
+  setCheckable(true);
+  setFocusPolicy(Qt::StrongFocus);
+  setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
+}
+
+void Switch::paintEvent(QPaintEvent*) {
+  const look::Colors& colors = look::colors();
+  QPainter painter(this);
+  painter.setRenderHint(QPainter::Antialiasing);
+  if (!isEnabled()) painter.setOpacity(0.45);
+  const QRectF track = QRectF(rect()).adjusted(2, 2, -2, -2);
+  painter.setPen(hasFocus() ? QPen(colors.text, 1) : Qt::NoPen);
+  painter.setBrush(isChecked() ? colors.accent : colors.off);
+  painter.drawRoundedRect(track, track.height() / 2, track.height() / 2);
+  const double size = track.height() - 4;
+  const double x = isChecked() ? track.right() - size - 2 : track.left() + 2;
+  painter.setPen(Qt::NoPen);
+  painter.setBrush(Qt::white);
+  painter.drawEllipse(QRectF(x, track.top() + 2, size, size));
+}
+
+void Switch::keyPressEvent(QKeyEvent* event) {
+  if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) {
+    click();
+  } else {
+    QAbstractButton::keyPressEvent(event);
+  }
+}
+
+ChoiceBox::ChoiceBox(QWidget* parent) : QComboBox(parent) {
+  setSizeAdjustPolicy(QComboBox::AdjustToContents);
+  setFocusPolicy(Qt::StrongFocus);
+}
+
+void ChoiceBox::wheelEvent(QWheelEvent* event) { event->ignore(); }
+
+NumberBox::NumberBox(QWidget* parent) : QSpinBox(parent) { setFocusPolicy(Qt::StrongFocus); }
+
+void NumberBox::wheelEvent(QWheelEvent* event) { event->ignore(); }
+
+void setButtonText(QAbstractButton* button, const QString& text) {
+  QString plain = text;
+  plain.replace('&', "&&");
+  if (button->text() == plain) return;
+  const QKeySequence shortcut = button->shortcut();
+  button->setText(plain);
+  button->setShortcut(shortcut);
+}
+
+}  // namespace kolva::settings

@@ -1,0 +1,48 @@
+#pragma once
+
+// Controls that behave as people expect where Qt's own don't.
+
+#include <QtWidgets/QAbstractButton>
+#include <QtWidgets/QComboBox>
+#include <QtWidgets/QPushButton>
+#include <QtWidgets/QSpinBox>
+
+namespace kolva::settings {
+
+class Switch : public QAbstractButton {
+  Q_OBJECT
+
+ public:
+  explicit Switch(QWidget* parent = nullptr);
+  QSize sizeHint() const override { return {40, 24}; }
+
+ protected:
+  void paintEvent(QPaintEvent*) override;
+  void keyPressEvent(QKeyEvent* event) override;  // Return works as well as Space
+};
+
+// The wheel scrolls the page instead of changing the setting below the pointer.
+class ChoiceBox : public QComboBox {
+  Q_OBJECT
+
+ public:
+  explicit ChoiceBox(QWidget* parent = nullptr);
+
+ protected:
+  void wheelEvent(QWheelEvent* event) override;
+};
+
+class NumberBox : public QSpinBox {
+  Q_OBJECT
+
+ public:
+  explicit NumberBox(QWidget* parent = nullptr);
+
+ protected:
+  void wheelEvent(QWheelEvent* event) override;
+};
+
+// Keeps the button's shortcut, which Qt drops when the text changes.
+void setButtonText(QAbstractButton* button, const QString& text);
+
+}  // namespace kolva::settings

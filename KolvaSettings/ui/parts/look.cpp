@@ -1,0 +1,137 @@
+#include "KolvaSettings/ui/parts/look.h"
+
+#include <QtCore/QFile>
+#include <QtGui/QPainter>
+#include <QtGui/QPalette>
+#include <QtGui/QPixmapCache>
+#include <QtSvg/QSvgRenderer>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QStyleFactory>
+#include <algorithm>
+#include <utility>
+
+namespace kolva::settings::look {
+namespace {
+
+constexpr const char* chineseFont = "Noto Sans CJK SC";  // else Han characters get Japanese forms
+constexpr double smallestFont = 10;                      // points
+
+const Colors light = {.window = "#f4f4f7",
+                      .sidebar = "#e9e9ef",
+                      .card = "#ffffff",
+                      .line = "#dcdce2",
+                      .text = "#1b1b1f",
+                      .second = "#66666f",
+                      .field = "#ffffff",
+                      .off = "#c9c9d1",
+                      .accent = "#2f6fe0",
+                      .warning = "#b45309",
+                      .error = "#c62828"};
+const Colors dark = {.window = "#1d1d21",
+                     .sidebar = "#26262b",
+                     .card = "#2a2a2f",
+                     .line = "#3b3b42",
+                     .text = "#f0f0f3",
+                     .second = "#a3a3ad",
+                     .field = "#35353b",
+                     .off = "#55555e",
+                     .accent = "#5b93f5",
+                     .warning = "#f0a45d",
+                     .error = "#f28b82"};
+bool isDarkNow = false;
+bool isStyled = false;
+
+QPalette palette(const Colors& colors) {
+  QPalette palette;
+  palette.setColor(QPalette::Window, colors.window);
+  palette.setColor(QPalette::Base, colors.field);
+  palette.setColor(QPalette::AlternateBase, colors.card);
+  palette.setColor(QPalette::Button, colors.field);
+  palette.setColor(QPalette::ToolTipBase, colors.card);
+  for (const auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText,
+                          QPalette::ToolTipText, QPalette::BrightText}) {
+    palette.setColor(role, colors.text);
+    palette.setColor(QPalette::Disabled, role, colors.off);
+  }
+  palette.setColor(QPalette::PlaceholderText, colors.second);
+  palette.setColor(QPalette::Link, colors.accent);
+  palette.setColor(QPalette::Highlight, colors.accent);
+  palette.setColor(QPalette::HighlightedText, Qt::white);
+  return palette;
+}
+
+QString styleSheet(const Colors& c) {
+  return QString(R"(
+QFrame#card { background: %1; border: 1px solid %2; border-radius: 10px; }
+QFrame#hairline { background: %2; border: none; }
+QWidget#sidebar { background: %3; }
+QWidget#sidebarEdge { background: %2; }
+QLineEdit, QPushButton, QComboBox, QSpinBox {
+  background: %4; border: 1px solid %2; border-radius: 6px; padding: 4px 10px; }
+QLineEdit:focus, QPushButton:focus, QComboBox:focus, QSpinBox:focus { border-color: %5; }
+QPushButton:pressed { background: %2; }
+QPushButton:default { background: %5; color: white; border-color: %5; }
+QPushButton:disabled, QComboBox:disabled { color: %6; }
+QComboBox::drop-down { border: none; width: 24px; }
+QComboBox::down-arrow { image: url(:/symbols/%7.svg); width: 14px; height: 14px; }
+QComboBox QAbstractItemView { background: %4; border: 1px solid %2; outline: none; }
+QScrollBar:vertical { background: transparent; width: 10px; margin: 0; }
+QScrollBar::handle:vertical { background: %6; border-radius: 4px; min-height: 30px; margin: 1px; }
+QScrollBar::add-line, QScrollBar::sub-line { height: 0; }
+QListView { background: transparent; border: none; outline: none; }
+)")
+      .arg(c.card.name(), c.line.name(), c.sidebar.name(), c.field.name(), c.accent.name(),
+           c.off.name(), isDarkNow ? "chevron-down-dark" : "chevron-down-light");
+}
+
+}  // namespace
+
+bool isDark() { return isDarkNow; }
+
+const Colors& colors() { return isDarkNow ? dark : light; }
+
+void apply(QApplication& application, bool darkNow) {
+  isDarkNow = darkNow;
+  static const QFont desktopFont = QApplication::font();
+  QFont font = desktopFont;
+  QStringList families = font.families();
+  if (!families.contains(chineseFont)) families.append(chineseFont);
+  font.setFamilies(families);
+  font.setPointSizeF(std::max(font.pointSizeF(), smallestFont));
+  if (application.font() != font) QApplication::setFont(font);
+  if (!std::exchange(isStyled, true)) QApplication::setStyle(QStyleFactory::create("Fusion"));
+  QApplication::setPalette(palette(colors()));
+  application.setStyleSheet(styleSheet(colors()));
+}
+
+QFont titleFont() {
+  QFont font = QApplication::font();
+  font.setPointSizeF(font.pointSizeF() * 1.5);
+  font.setWeight(QFont::DemiBold);
+  return font;
+}
+
+QFont hintFont() {
+  QFont font = QApplication::font();
+  font.setPointSizeF(font.pointSizeF() * 0.9);
+  return font;
+}
+
+QPixmap symbol(const char* name, const QColor& color, int size, qreal scale) {
+  const QString key = QString("symbol %1 %2 %3 %4").arg(name, color.name()).arg(size).arg(scale);
+  QPixmap pixmap;
+  if (QPixmapCache::find(key, &pixmap)) return pixmap;
+  QFile file(QString(":/symbols/%1.svg").arg(name));
+  if (!file.open(QIODevice::ReadOnly)) return pixmap;
+  QSvgRenderer renderer(file.readAll().replace("currentColor", color.name().toUtf8()));
+  pixmap = QPixmap(qRound(size * scale), qRound(size * scale));
+  pixmap.fill(Qt::transparent);
+  QPainter painter(&pixmap);
+  renderer.render(&painter);
+  painter.end();
+  pixmap.setDevicePixelRatio(scale);
+  QPixmapCache::insert(key, pixmap);
+  return pixmap;
+}
+
+}  // namespace kolva::settings::look

@@ -1,0 +1,29 @@
+#pragma once
+
+// Colours, fonts and line symbols of the settings window, in light and dark. Main thread.
+
+#include <QtGui/QColor>
+#include <QtGui/QFont>
+#include <QtGui/QPixmap>
+
+class QApplication;
+
+namespace kolva::settings::look {
+
+struct Colors {
+  QColor window, sidebar, card, line, text, second, field, off, accent, warning, error;
+};
+
+bool isDark();
+const Colors& colors();
+
+// Colours, font and style of the whole application; again when light turns dark.
+void apply(QApplication& application, bool dark);
+
+QFont titleFont();
+QFont hintFont();
+
+// A line symbol, sharp at the screen's scale.
+QPixmap symbol(const char* name, const QColor& color, int size, qreal scale);
+
+}  // namespace kolva::settings::look

@@ -1,0 +1,107 @@
+#include "KolvaSettings/ui/parts/page.h"
+
+#include <QtCore/QTimer>
+#include <QtWidgets/QScrollBar>
+#include <QtWidgets/QVBoxLayout>
+#include <algorithm>
+
+#include "KolvaSettings/ui/parts/look.h"
+
+namespace kolva::settings {
+namespace {
+
+constexpr int widestColumn = 680;
+constexpr int margin = 30;
+constexpr int scrollBarRoom = 10;  // always kept, so that nothing jumps
+constexpr int scrollAfter = 150;   // milliseconds; the page takes its size first
+
+}  // namespace
+
+Page::Page(Text title, QWidget* parent)
+    : QScrollArea(parent),
+      title_(std::move(title)),
+      titleLabel_(nullptr),
+      column_(new QWidget),
+      layout_(new QVBoxLayout(column_)) {
+  setFrameShape(QFrame::NoFrame);
+  setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+  setFocusPolicy(Qt::NoFocus);
+  titleLabel_ = plainLabel(column_);
+  titleLabel_->setFont(look::titleFont());
+  layout_->setContentsMargins(margin, 24, 0, 28);
+  layout_->setSpacing(18);
+  layout_->addWidget(titleLabel_);
+  layout_->addStretch();
+  setWidget(column_);
+  viewport()->setAutoFillBackground(false);
+  column_->setAutoFillBackground(false);
+}
+
+Card& Page::card(Text header) {
+  auto* card = new Card(std::move(header), column_);
+  layout_->insertWidget(layout_->count() - 1, card);
+  cards_.push_back(card);
+  return *card;
+}
+
+void Page::follow(const Observable& object) {
+  following_.push_back(object.subscribe([this] { refreshSoon(); }));
+}
+
+void Page::onVisit(std::function<void()> begins, std::function<void()> ends) {
+  if (begins) begins_.push_back(std::move(begins));
+  if (ends) ends_.push_back(std::move(ends));
+}
+
+void Page::refreshSoon() {
+  isStale_ = true;
+  if (!isVisible() || std::exchange(isScheduled_, true)) return;
+  QTimer::singleShot(0, this, [this] {
+    isScheduled_ = false;
+    if (isStale_ && isVisible()) refresh();
+  });
+}
+
+void Page::refresh() {
+  isStale_ = false;
+  titleLabel_->setText(QString::fromStdString(title_()));
+  for (Card* card : cards_) card->refresh();
+  column_->setFixedHeight(column_->heightForWidth(column_->width()) > 0
+                              ? column_->heightForWidth(column_->width())
+                              : column_->sizeHint().height());
+}
+
+void Page::showTarget(const std::string& anchor, int serial) {
+  const QString name = QString::fromStdString(anchor);
+  for (Card* card : cards_) {
+    for (Row* row : card->rows()) row->setLit(!name.isEmpty() && row->objectName() == name);
+  }
+  if (name.isEmpty() || std::exchange(shownTarget_, serial) == serial) return;
+  QTimer::singleShot(scrollAfter, this, [this, name, serial] {
+    auto* row = column_->findChild<QWidget*>(name);
+    if (!row || serial != shownTarget_ || !isVisible()) return;
+    const int middle = row->mapTo(column_, QPoint(0, row->height() / 2)).y();
+    verticalScrollBar()->setValue(middle - viewport()->height() / 2);
+  });
+}
+
+void Page::showEvent(QShowEvent* event) {
+  QScrollArea::showEvent(event);
+  for (const auto& begins : begins_) begins();
+  refresh();
+}
+
+void Page::hideEvent(QHideEvent* event) {
+  QScrollArea::hideEvent(event);
+  for (const auto& ends : ends_) ends();
+}
+
+void Page::resizeEvent(QResizeEvent* event) {
+  QScrollArea::resizeEvent(event);
+  const int width = std::min(widestColumn, this->width() - 2 * margin - scrollBarRoom) + margin;
+  if (column_->width() == width) return;
+  column_->setFixedWidth(width);
+  if (isVisible()) refresh();
+}
+
+}  // namespace kolva::settings

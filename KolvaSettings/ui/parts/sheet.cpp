@@ -1,0 +1,73 @@
+#include "KolvaSettings/ui/parts/sheet.h"
+
+#include <QtWidgets/QHBoxLayout>
+#include <QtWidgets/QPushButton>
+#include <QtWidgets/QVBoxLayout>
+
+#include "KolvaSettings/ui/parts/controls.h"
+#include "KolvaSettings/ui/parts/look.h"
+
+namespace kolva::settings {
+
+Sheet::Sheet(QWidget* over, const Observable& controller, Text title, std::function<bool()> isOpen,
+             std::function<void()> cancel)
+    : QDialog(over),
+      title_(std::move(title)),
+      isOpen_(std::move(isOpen)),
+      cancel_(std::move(cancel)),
+      titleLabel_(plainLabel(this)),
+      layout_(new QVBoxLayout(this)),
+      buttons_(new QHBoxLayout) {
+  setModal(true);
+  QFont font = look::titleFont();
+  titleLabel_->setFont(font);
+  layout_->setContentsMargins(20, 20, 20, 16);
+  layout_->setSpacing(14);
+  layout_->addWidget(titleLabel_);
+  buttons_->addStretch();
+  layout_->addLayout(buttons_);
+  following_ = controller.subscribe([this] { refresh(); });
+  refresh();
+}
+
+Card& Sheet::card(Text header) {
+  auto* card = new Card(std::move(header), this);
+  layout_->insertWidget(layout_->count() - 1, card);
+  cards_.push_back(card);
+  return *card;
+}
+
+void Sheet::fill(QWidget* widget) { layout_->insertWidget(layout_->count() - 1, widget, 1); }
+
+QPushButton* Sheet::button(Text label, std::function<void()> press, std::function<bool()> enabled) {
+  auto* button = new QPushButton(this);
+  // A click must not end an edit that the button is about to judge.
+  button->setFocusPolicy(Qt::TabFocus);
+  buttons_->addWidget(button);
+  connect(button, &QPushButton::clicked, this, [press = std::move(press)] { press(); });
+  updates_.push_back([button, label = std::move(label), enabled = std::move(enabled)] {
+    setButtonText(button, QString::fromStdString(label()));
+    button->setEnabled(!enabled || enabled());
+  });
+  updates_.back()();
+  return button;
+}
+
+void Sheet::refresh() {
+  const bool open = isOpen_();
+  if (open) {
+    titleLabel_->setText(QString::fromStdString(title_()));
+    for (Card* card : cards_) card->refresh();
+    for (const auto& update : updates_) update();
+  }
+  if (open == isVisible()) return;
+  if (open) {
+    this->open();
+  } else {
+    hide();
+  }
+}
+
+void Sheet::reject() { cancel_(); }
+
+}  // namespace kolva::settings
