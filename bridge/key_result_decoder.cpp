@@ -11,6 +11,7 @@ namespace {
 using mivora::ProcessKeyResult;
 
 constexpr size_t kMaxTextBytes = 255;
+constexpr size_t kMaxCommitBytes = 1 << 20;  // phrases of several pages are fine
 constexpr size_t kMaxPageItems = 10;
 constexpr size_t kMaxPanelCandidates = 50;
 constexpr uint32_t kKnownPreeditFlags = 0x1F;
@@ -155,7 +156,7 @@ bool decode_page(const ProcessKeyResult& in, KVBCandidatePage* out) {
 }
 
 bool decode_commit(const ProcessKeyResult& in, KVBKeyResult* out) {
-  if (in.commit_text.size() > kMaxTextBytes || !is_text(in.commit_text)) return false;
+  if (in.commit_text.size() > kMaxCommitBytes || !is_text(in.commit_text)) return false;
   out->commitText = normalize_commit_newlines(in.commit_text);
   if (in.composing || in.caret_shift == 0) return true;
   // Back into the text just committed, or over the one closing mark behind it.

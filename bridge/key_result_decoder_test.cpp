@@ -70,7 +70,7 @@ TEST(KeyResultDecoder, LetsNothingInconsistentThrough) {
       [](auto& r) { r.page.items[1].text = ""; },
       [&](auto& r) { r.page.items[1].text = long_text; },
       [](auto& r) { r.page.items[1].comment = "\xC0"; },
-      [&](auto& r) { r.commit_text = long_text; },
+      [](auto& r) { r.commit_text = std::string((1 << 20) + 1, 'a'); },
       [](auto& r) { r.commit_text = std::string("a\0b", 3); },
   };
   EXPECT_EQ(decode(with_candidates(3)).status, KVBStatusOK);

@@ -10,6 +10,7 @@ find_package(Qt6 REQUIRED COMPONENTS Core DBus Svg Test Widgets)
 find_package(PkgConfig REQUIRED)
 pkg_check_modules(IBUS REQUIRED IMPORTED_TARGET ibus-1.0)
 pkg_check_modules(XCB REQUIRED IMPORTED_TARGET xcb)
+pkg_check_modules(FONTCONFIG REQUIRED IMPORTED_TARGET fontconfig)
 
 # The library that runs neural models, as script/bootstrap leaves it. Without it
 # everything still builds, and answers that there is no model.

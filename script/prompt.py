@@ -20,6 +20,7 @@ def answer(program, line):
 
 def main():
     program = sys.argv[1]
+    sys.stdin.reconfigure(errors="replace")
     if sys.stdin.isatty():
         print("Type pinyin, end with a space for the first candidate or a digit for another: nihao␣")
         print("Ctrl+D ends.")

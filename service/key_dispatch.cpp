@@ -84,6 +84,13 @@ ProcessKeyResult SessionManager::process_key(uint32_t session, const KeyEvent& k
   if (result.result == ProcessResult::commit_translation) {
     result.result = commit_requested_translation(*entry);
   }
+  // A new way to read letters leaves none of the old ones behind.
+  const bool rereads = result.result == ProcessResult::switch_input_mode ||
+                       result.result == ProcessResult::cycle_input_style;
+  if (rereads && entry->composing()) {
+    const CommitText ended = engine.commit_composition_with_source();
+    result.commit_text = OutputComposer::transform(ended.text, options, ended.source);
+  }
   const std::optional<CandidatePick> pick = std::exchange(engine.pending_pick, std::nullopt);
   if (!key.key_up) {
     ExperienceLog& log = ExperienceLog::instance();
@@ -94,8 +101,7 @@ ProcessKeyResult SessionManager::process_key(uint32_t session, const KeyEvent& k
   }
   const bool modes_changed = follow_key_result(call);
   align_session_to_global(*entry);
-  if (result.result == ProcessResult::switch_input_mode ||
-      result.result == ProcessResult::cycle_input_style) {
+  if (rereads) {
     persist_input_style();
   } else if (result.result == ProcessResult::toggle_english_style) {
     persist_english_word_mode(entry->status.flags & kStatusEnglishWords);

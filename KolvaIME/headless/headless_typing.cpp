@@ -40,6 +40,8 @@ std::optional<std::string> readCases(const std::optional<std::string>& path) {
 void resetSwitchStates(ServiceHost& host) {
   const auto session = host.makeSession();
   if (!session) return;
+  // Caps Lock first: while it is on, the modes are not told as they are.
+  if (session->status().imeStatus.capsLock) session->syncCapsLock(false);
   const ImeStatus status = session->status().imeStatus;
   const int before = settingsApplied;
   if (!status.chineseMode) session->toggleChinese();

@@ -11,6 +11,12 @@ bool has_text(const std::vector<CandidateEntry>& entries, const std::string& tex
                      [&](const CandidateEntry& entry) { return entry.candidate.text == text; });
 }
 
+// Long phrases may look the same and stand for different texts.
+const std::string& committed_text(const SlotRequest& request) {
+  const TextSelectionAction* action = request.entry.text_action();
+  return action ? action->text : request.entry.candidate.text;
+}
+
 // Each text once, in the order of placement.
 std::vector<SlotRequest> usable(std::vector<SlotRequest> requests,
                                 const std::vector<CandidateEntry>& page) {
@@ -21,7 +27,7 @@ std::vector<SlotRequest> usable(std::vector<SlotRequest> requests,
   for (SlotRequest& request : requests) {
     const std::string& text = request.entry.candidate.text;
     const bool known = std::any_of(kept.begin(), kept.end(), [&](const SlotRequest& other) {
-      return other.entry.candidate.text == text;
+      return other.entry.candidate.text == text && committed_text(other) == committed_text(request);
     });
     if (text.empty() || known || (request.needs_page && has_text(page, text))) continue;
     kept.push_back(std::move(request));

@@ -6,6 +6,8 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <filesystem>
+#include <fstream>
 
 #include "platform/data_folders.h"
 #include "platform/files.h"
@@ -190,6 +192,37 @@ TEST_F(ConfigStoreTest, AKillDuringASaveLeavesAWholeFile) {
   }
   ConfigStore next;
   EXPECT_TRUE(start(&next));
+}
+
+TEST_F(ConfigStoreTest, DressesTheWindowAndKeepsTheLookOfASkinThatBreaks) {
+  const std::string skin = folder / "skins/ink";
+  std::filesystem::create_directories(skin);
+  const auto write = [&](const char* color) {
+    std::ofstream(skin + "/skin.json") << R"({"schema_version":1,"name":"墨","candidate":)"
+                                       << R"({"colors":{"text":")" << color << "\"}}}";
+  };
+  const auto text_color = [&] { return config->color_schemes.at(config->theme).text_color; };
+  const auto status = [&] {
+    std::string text;
+    read_file(local_data_path("skin_status.json"), 1 << 20, &text);
+    return json::parse(text);
+  };
+  write("#010203");
+  ASSERT_TRUE(start(&store));
+  ASSERT_TRUE(patch(R"({"skin":"ink"})"));
+  EXPECT_TRUE(config->skin_applied);
+  EXPECT_EQ(text_color(), 0x030201);
+  EXPECT_TRUE(status()["ok"]);
+
+  write("no colour");
+  ASSERT_TRUE(patch("{}"));
+  EXPECT_EQ(text_color(), 0x030201);
+  EXPECT_FALSE(status()["ok"]);
+  EXPECT_TRUE(status()["using_last_good"]);
+
+  ASSERT_TRUE(patch(R"({"skin":""})"));
+  EXPECT_FALSE(config->skin_applied);
+  EXPECT_EQ(status()["id"], "");
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include "engine/config/config_write_coordinator.h"
 
 #include <algorithm>
-#include <cassert>
 #include <cerrno>
 #include <chrono>
 #include <condition_variable>
@@ -79,7 +78,7 @@ bool ConfigWriteCoordinator::Implementation::enqueue(std::unique_ptr<Request> re
 }
 
 Outcome ConfigWriteCoordinator::Implementation::wait_for(std::unique_ptr<Request> request) {
-  assert(writing_for != this && "a settings callback waits for its own thread");
+  // A callback that waited for its own thread would wait forever.
   if (writing_for == this) return {false, EDEADLK, {}};
   std::future<Outcome> outcome = request->outcome.get_future();
   return enqueue(std::move(request)) ? outcome.get() : Outcome{};

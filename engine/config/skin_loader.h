@@ -1,8 +1,11 @@
 #pragma once
 
-// Dresses a configuration in the skin that the user chose.
+// Dresses a configuration in the skin that the user chose. A skin that breaks while
+// it is in use keeps its last good look.
 
+#include <atomic>
 #include <functional>
+#include <map>
 #include <memory>
 #include <string>
 
@@ -10,6 +13,7 @@ namespace mivora {
 
 struct Config;
 struct SkinPackage;
+struct SkinStatus;
 
 class SkinLoader {
  public:
@@ -20,7 +24,7 @@ class SkinLoader {
   void set_image_check(ImageCheck check) { image_check = std::move(check); }
   void set_light_mode(LightMode light) { light_mode = std::move(light); }
 
-  // Skins cannot be loaded yet: the configuration keeps its own colours.
+  // One thread at a time.
   void apply(Config* config);
 
   // Whether the appearance of the system has changed since the skin was chosen.
@@ -28,8 +32,18 @@ class SkinLoader {
   bool mode_outdated() const;
 
  private:
+  enum class Mode { fixed, light, dark };  // of a pair that follows the system
+
+  bool is_light() const { return !light_mode || light_mode(); }
+  std::string choose(const Config& config);
+  void tell(SkinStatus status);
+
   ImageCheck image_check;
   LightMode light_mode;
+  std::map<std::string, std::shared_ptr<const SkinPackage>> last_good;  // by id
+  bool status_written = false;
+  std::string last_problem;  // in the problems log; not repeated
+  std::atomic<Mode> mode = Mode::fixed;
 };
 
 }  // namespace mivora

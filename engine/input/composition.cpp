@@ -153,7 +153,7 @@ bool CompositionState::reopen_last_segment() {
 
 bool CompositionState::confirm_prefix(const TextSelectionAction& action) {
   if (action.text.empty() || action.consumed == 0 || action.consumed >= input.size() ||
-      cursor < action.consumed || action.variant_index >= action.variants.size()) {
+      action.variant_index >= action.variants.size()) {
     return false;
   }
   const size_t text = segment_text_size(*this) + action.text.size() + 1;
@@ -162,7 +162,8 @@ bool CompositionState::confirm_prefix(const TextSelectionAction& action) {
   segments.push_back({action.text, input.substr(0, action.consumed), action.variants,
                       action.variant_index, action.space_before, action.space_after});
   input.erase(0, action.consumed);
-  cursor -= action.consumed;
+  // A caret inside the word goes to where typing continues.
+  cursor = cursor < action.consumed ? input.size() : cursor - action.consumed;
   touch();
   return true;
 }
@@ -185,7 +186,8 @@ bool CompositionState::finalize_candidate(const TextSelectionAction& action, std
   }
   SpacedText text = segments_text(spacing);
   text.append(action.text, action.space_before, action.space_after);
-  if (text.text.size() > kMaxText) return false;
+  // A phrase of its own may be as long as it likes.
+  if (!segments.empty() && text.text.size() > kMaxText) return false;
   out = std::move(text.text);
   cancel();
   return true;

@@ -385,7 +385,14 @@ Engine::Step Engine::process_caps_lock_letter(const KeyEvent& key) {
       ascii_composer_.ascii_mode || context_.caps_binding != SwitchAction::none) {
     return {};
   }
-  return commit_direct(std::string(1, static_cast<char>(normalize_ascii_key(key) & 0x7F)));
+  // What was typed before the letter comes before it.
+  std::string text;
+  if (composing()) {
+    text = context_.commit_with_source(nullptr).text;
+    apply_commit_learning_plan();
+  }
+  text += static_cast<char>(normalize_ascii_key(key) & 0x7F);
+  return commit_direct(std::move(text));
 }
 
 Engine::Step Engine::process_ascii_mode(const KeyPress& press) {

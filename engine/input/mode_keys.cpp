@@ -22,6 +22,18 @@ int64_t microseconds_since(Clock::time_point start) {
   return std::chrono::duration_cast<std::chrono::microseconds>(Clock::now() - start).count();
 }
 
+// Where the last syllable of a sentence begins in letters that spell it out, else 0.
+size_t last_syllable_start(const std::string& input, const std::string& syllables) {
+  const size_t last = syllables.rfind(':');
+  size_t place = 0;
+  for (size_t i = 0; last != std::string::npos && i < last; ++i) {
+    if (syllables[i] == ':') continue;
+    if (place < input.size() && input[place] == '\'') ++place;
+    if (place >= input.size() || input[place++] != syllables[i]) return 0;
+  }
+  return place;
+}
+
 bool is_code_scheme(CompositionScheme scheme) {
   return scheme == CompositionScheme::pinyin || scheme == CompositionScheme::wubi;
 }
@@ -32,6 +44,29 @@ ProcessResult Engine::process_mode_key(KeyPress& press) {
   const Clock::time_point start = Clock::now();
   Step taken = type_code_key(press);
   if (!taken) taken = type_fifth_wubi_key(press);
+  const CompositionState& full = context_.composition;
+  if (!taken && press.down() && is_letter_key(press.key.vk) && !press.has(kCommandModifiers) &&
+      full.scheme == CompositionScheme::pinyin && !full.aux_active &&
+      context_.commit_source != CommitSource::raw && full.cursor == full.input.size() &&
+      full.raw_input_size() >= CompositionState::kMaxInput) {
+    // No room for the letter: what stands first is committed, but for the syllable that
+    // the letter may belong to.
+    const CandidateEntry* first = context_.candidate_entry(0);
+    const size_t end = first ? last_syllable_start(full.input, first->candidate.syllables) : 0;
+    const std::string rest = end > 0 ? full.input.substr(end) : std::string();
+    if (end > 0 && context_.set_preedit(full.input.substr(0, end))) {
+      translate_again(press.deadline);
+      first = context_.candidate_entry(0);
+    }
+    if ((first && finalize_selection(CandidateEntry(*first))) ||
+        context_.finalize_raw(CommitSource::raw)) {
+      const std::string letters = rest + static_cast<char>(press.key.vk - 'A' + 'a');
+      context_.start_composition(CompositionScheme::pinyin, letters, letters.size());
+      context_.clear_translation();
+      press.auto_committed = true;
+      taken = ProcessResult::accepted;
+    }
+  }
   ProcessResult result = taken ? *taken : run_processor(press);
 
   press.navigation = context_.take_candidate_navigation();

@@ -93,18 +93,13 @@ bool PinyinProcessor::process_aux_key(const KeyEvent& key, Context& context) con
   }
 }
 
-ProcessResult PinyinProcessor::process_space(const KeyEvent& key, Context& context) const {
+ProcessResult PinyinProcessor::process_space(const KeyEvent&, Context& context) const {
   if (!context.composition.is_composing()) return ProcessResult::rejected;
   if (context.commit_source == CommitSource::raw) return commit_raw(context);
   if (context.request_candidate_selection(context.translation.highlight)) {
     return ProcessResult::candidate_selected;
   }
-  // Words that were chosen already must not go with letters that have no candidates.
-  if (caps_lock_appends(key, context) || !context.composition.segments.empty()) {
-    return commit_raw(context);
-  }
-  context.reset();
-  return ProcessResult::accepted;
+  return commit_raw(context);  // nothing that was typed is lost
 }
 
 void PinyinProcessor::type_letter(const KeyEvent& key, Context& context) const {

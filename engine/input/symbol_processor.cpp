@@ -69,8 +69,8 @@ ProcessResult process_key(const KeyEvent& key, Context& context, bool enabled) {
   const bool any = !context.translation.entries.empty();
   if (key.vk == kVkSpace) {
     if (any) return select_candidate(context, std::max(context.translation.highlight, 0));
-    context.reset();
-    return ProcessResult::accepted;
+    return context.finalize_raw(CommitSource::raw) ? ProcessResult::committed
+                                                   : ProcessResult::accepted;
   }
   const int digit = digit_index(key.vk);
   if (digit >= 0 && digit < 9 && !(key.modifiers & kCommands)) {

@@ -18,14 +18,26 @@
 namespace mivora {
 namespace {
 
-// What is shown of a phrase is its first line; all of it is committed.
+constexpr size_t kMostPhrases = 99;    // of one code; a page has nine places for them
+constexpr size_t kLongestShown = 252;  // bytes, without the dots behind them
+
+// The first line, or as much of it as a candidate can show.
+std::string shown_beginning(const std::string& text) {
+  size_t end = std::min(text.find('\n'), text.size());
+  if (end > kLongestShown) {
+    end = kLongestShown;
+    while (end > 0 && (text[end] & 0xC0) == 0x80) --end;
+  }
+  return end == text.size() ? text : text.substr(0, end) + "…";
+}
+
+// What is shown of a phrase is its beginning; all of it is committed.
 SlotRequest phrase_request(const std::string& code, size_t input_length, const std::string& text,
                            int32_t position, PlacementPriority priority) {
   Candidate candidate;
   candidate.source = CandidateSource::other;
   candidate.code = candidate.input_code = code;
-  const size_t line = text.find('\n');
-  candidate.text = line == std::string::npos ? text : text.substr(0, line) + "…";
+  candidate.text = shown_beginning(text);
 
   SlotRequest request{.position = position, .priority = priority};
   request.entry = make_text_candidate_entry(std::move(candidate), input_length);
@@ -64,13 +76,14 @@ void place_on_page(std::vector<SlotRequest> requests, PageAssembly& work) {
 
 }  // namespace
 
-// The time is taken once for an input, so that its phrases stay as they are while
-// somebody looks at them.
+// The time is taken once for what is typed, so that its phrases stay as they are while
+// somebody looks at them. The same letters typed again have a time of their own.
 const std::tm& Engine::phrase_time(const std::string& input) {
-  if (input.empty() || input != phrase_time_input_) {
+  const std::string typed = input + ' ' + std::to_string(context_.composition.revision);
+  if (typed != phrase_time_input_) {
     phrase_time_ = kolva::platform::local_time(
         static_cast<int64_t>(kolva::platform::unix_time_ns() / 1'000'000'000));
-    phrase_time_input_ = input;
+    phrase_time_input_ = typed;
   }
   return phrase_time_;
 }
@@ -87,6 +100,7 @@ std::vector<SlotRequest> Engine::phrase_requests(const std::string& input, bool 
   if (own && !own->empty()) {
     const std::tm& time = phrase_time(input);
     for (const CustomPhrase& phrase : *own) {
+      if (requests.size() == kMostPhrases) break;
       requests.push_back(phrase_request(code, input.size(), expand_custom_phrase(phrase.text, time),
                                         phrase.position, PlacementPriority::custom_phrase));
     }

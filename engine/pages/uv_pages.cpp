@@ -1,6 +1,8 @@
 // The pages of the u and v modes, and the categories of date and time behind "/".
 
 #include <algorithm>
+#include <iterator>
+#include <string>
 #include <unordered_set>
 #include <utility>
 
@@ -79,8 +81,9 @@ TranslationResult Engine::translate_uv_mode(const std::string& input, int page, 
 }
 
 const std::vector<CandidateEntry>& Engine::uv_mode_entries(const std::string& input) {
-  if (input == uv_input_) return uv_entries_;
-  uv_input_ = input;
+  const std::string typed = input + ' ' + std::to_string(context_.composition.revision);
+  if (typed == uv_input_) return uv_entries_;
+  uv_input_ = typed;
   uv_entries_.clear();
   const std::string rest = input.substr(1);
   const SymbolTable* symbols = runtime_state_->symbols.get();
@@ -109,6 +112,12 @@ const std::vector<CandidateEntry>& Engine::uv_mode_entries(const std::string& in
     const size_t place = std::min(std::max<size_t>(letter_words, 1), uv_entries_.size());
     uv_entries_.insert(uv_entries_.begin() + static_cast<ptrdiff_t>(place), std::move(word));
   }
+  std::vector<CandidateEntry> phrases;  // codes of the user's own come first
+  for (SlotRequest& request : phrase_requests(input, false)) {
+    phrases.push_back(std::move(request.entry));
+  }
+  uv_entries_.insert(uv_entries_.begin(), std::make_move_iterator(phrases.begin()),
+                     std::make_move_iterator(phrases.end()));
   return uv_entries_;
 }
 
