@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <optional>
 #include <stdexcept>
 
 #include "platform/test_folder.h"
@@ -145,9 +146,14 @@ TEST_F(ControlServerTest, ClosesOnlyTheConnectionThatMisbehaves) {
   good.send(ControlMessageType::ping, "");
   EXPECT_EQ(good.read().type, ControlMessageType::pong);
 
-  Peer second(path_);
-  second.send(ControlMessageType::ping, "");
-  second.read();
+  // The last one's place is free in a moment.
+  std::optional<Peer> second;
+  for (bool served = false; !served;) {
+    second.emplace(path_);
+    second->send(ControlMessageType::ping, "");
+    ControlMessage answer;
+    served = control_socket::read_frame(second->fd.get(), -1, soon(), &answer) == 0;
+  }
   EXPECT_TRUE(Peer(path_).is_closed());  // one too many
 }
 
