@@ -124,11 +124,14 @@ TEST_F(PluginHostTest, GivesUpOnAPluginThatKeepsCrashing) {
   EXPECT_EQ(rank().status, Status::unavailable);
 }
 
-TEST_F(PluginHostTest, EndsSilenceAndFloods) {
+TEST_F(PluginHostTest, EndsSilence) {
   options_.answer_timeout_ms = 100;
   choose("silent");
   EXPECT_EQ(rank().status, Status::error);
   EXPECT_THAT(wait_for_status("no answer"), HasSubstr("no answer within 1 s"));
+}
+
+TEST_F(PluginHostTest, EndsFloods) {
   choose("flood");
   EXPECT_EQ(rank().status, Status::error);
   EXPECT_THAT(wait_for_status("an output line"), HasSubstr("an output line over 1048576 bytes"));
