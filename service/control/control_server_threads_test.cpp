@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include <optional>
+#include <memory>
 #include <stdexcept>
 
 #include "platform/test_folder.h"
@@ -29,6 +29,14 @@ struct Peer {
     ControlMessage message;
     EXPECT_EQ(control_socket::read_frame(fd.get(), -1, soon(), &message), 0);
     return message;
+  }
+  // False when the server refuses the connection.
+  bool is_served() {
+    std::vector<uint8_t> packet;
+    ControlMessage answer;
+    return build_control_packet(ControlMessageType::ping, {}, "", &packet) &&
+           control_socket::write_frame(fd.get(), -1, soon(), packet) == 0 &&
+           control_socket::read_frame(fd.get(), -1, soon(), &answer) == 0;
   }
   bool is_closed() {
     ControlMessage message;
@@ -63,6 +71,13 @@ class ControlServerTest : public testing::Test {
           return text != "refuse";
         },
         path_, options));
+  }
+
+  // Connects until there is room.
+  std::unique_ptr<Peer> served_peer() {
+    auto peer = std::make_unique<Peer>(path_);
+    while (!peer->is_served()) peer = std::make_unique<Peer>(path_);
+    return peer;
   }
 
   void set(const std::string& settings) {
@@ -130,30 +145,16 @@ TEST_F(ControlServerTest, ClosesOnlyTheConnectionThatMisbehaves) {
                {ControlMessageType::wordListRequest, "", {}},
                {ControlMessageType::pluginRequest, "wrong answer", {}}};
   for (const auto& [type, payload, generation] : cases) {
-    Peer bad(path_);
-    bad.send(type, payload, generation);
-    EXPECT_TRUE(bad.is_closed()) << static_cast<int>(type) << payload;
-    // Its place is free again.
-    for (bool served = false; !served;) {
-      Peer next(path_);
-      next.send(ControlMessageType::lexiconRequest, "hello");
-      ControlMessage answer;
-      served = control_socket::read_frame(next.fd.get(), -1, soon(), &answer) == 0;
-      EXPECT_TRUE(!served || answer.type == ControlMessageType::lexiconResult);
-    }
+    // The place of the one before is free in a moment.
+    const auto bad = served_peer();
+    bad->send(type, payload, generation);
+    EXPECT_TRUE(bad->is_closed()) << static_cast<int>(type) << payload;
   }
   good.send(ControlMessageType{99}, "ignored");
   good.send(ControlMessageType::ping, "");
   EXPECT_EQ(good.read().type, ControlMessageType::pong);
 
-  // The last one's place is free in a moment.
-  std::optional<Peer> second;
-  for (bool served = false; !served;) {
-    second.emplace(path_);
-    second->send(ControlMessageType::ping, "");
-    ControlMessage answer;
-    served = control_socket::read_frame(second->fd.get(), -1, soon(), &answer) == 0;
-  }
+  const auto second = served_peer();
   EXPECT_TRUE(Peer(path_).is_closed());  // one too many
 }
 
