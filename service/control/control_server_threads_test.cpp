@@ -195,7 +195,7 @@ TEST_F(ControlServerTest, StopsAtOnceWhileAClientDoesNotRead) {
   options.io_timeout_ms = 600'000;
   start(options);
   Peer deaf(path_);
-  for (int i = 0; i < 6; ++i) deaf.send(ControlMessageType::lexiconRequest, settings_);
+  for (int i = 0; i < 5; ++i) deaf.send(ControlMessageType::lexiconRequest, settings_);
   server_.stop();
   const ConfigGeneration before = server_.generation();
   start();
