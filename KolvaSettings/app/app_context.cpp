@@ -69,6 +69,7 @@ AppContext::AppContext(const std::vector<std::string>& arguments) {
     return found == info.end() ? std::nullopt : std::optional(found->second);
   };
   identifier_ = value("CFBundleIdentifier").value_or("");
+  parts_.version = value("CFBundleShortVersionString").value_or("");
 
   std::shared_ptr<SettingsBackend> backend;
   std::optional<std::string> stagingRoot = StagingArea::fakeRoot();

@@ -9,8 +9,10 @@
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QLineEdit>
+#include <QtWidgets/QMessageBox>
 
 #include "KolvaSettings/app/app_context.h"
+#include "KolvaSettings/logic/fakes/fake_backend.h"
 #include "KolvaSettings/ui/parts/controls.h"
 #include "KolvaSettings/ui/parts/look.h"
 #include "KolvaSettings/ui/window/settings_window.h"
@@ -102,6 +104,38 @@ TEST_F(WindowTest, FuzzyGroupsAreSwitchedAndSavedUnderAName) {
   click("fuzzy-presets", 0);
   EXPECT_TRUE(FuzzyPreset::list(model().value("engine.fuzzy_presets")).empty());
   EXPECT_EQ(groups(), (FuzzyGroups{"n_l", "f_h"}));
+}
+
+TEST_F(WindowTest, WhatIsTypedIsRecordedOnlyAfterAYes) {
+  ASSERT_TRUE(context.parts().router->select(SettingsPage::privacy));
+  settle();
+  // Presses the button of the question that is open.
+  const auto answer = [this](int button) {
+    auto* question = window.findChild<QMessageBox*>();
+    ASSERT_NE(question, nullptr);
+    QTest::mouseClick(question->buttons().at(button), Qt::LeftButton);
+    EXPECT_TRUE(QTest::qWaitFor([this] { return !window.findChild<QMessageBox*>(); }, 30000));
+  };
+  auto* collect = control<Switch>("collect-input");
+  ASSERT_NE(collect, nullptr);
+  for (const bool agrees : {false, true}) {
+    QTest::mouseClick(collect, Qt::LeftButton);
+    EXPECT_FALSE(model().boolean("privacy.collect_input"));
+    answer(agrees ? 0 : 1);
+    EXPECT_EQ(model().boolean("privacy.collect_input"), agrees);
+  }
+  QTest::mouseClick(collect, Qt::LeftButton);
+  EXPECT_FALSE(model().boolean("privacy.collect_input"));
+
+  const auto& backend = dynamic_cast<FakeBackend&>(*model().backend());
+  auto* remove = window.findChild<Row*>("records")->findChildren<QPushButton*>().at(1);
+  auto* deleted = window.findChild<Row*>("records-deleted");
+  for (const bool agrees : {false, true}) {
+    QTest::mouseClick(remove, Qt::LeftButton);
+    answer(agrees ? 0 : 1);
+    EXPECT_EQ(backend.performedActions.size(), agrees ? 1U : 0U);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return deleted->isVisible() == agrees; }, 30000));
+  }
 }
 
 TEST_F(WindowTest, TheWheelOverAMenuChangesNothing) {

@@ -26,10 +26,10 @@ const std::vector<PageInfo>& all() {
       {learning, "learning", "nav.learning", "graduation-cap", false},
       {models, "models", "nav.models", "cpu", false},
       {advanced, "advanced", "nav.advanced", "sliders-horizontal", false},
-      {privacy, "privacy", "nav.privacy", "hand", false},
+      {privacy, "privacy", "nav.privacy", "hand", true},
       {update, "update", "nav.update", "circle-arrow-down", false},
       {guide, "guide", "mac.guide.title", "circle-question-mark", true},
-      {about, "about", "nav.about", "info", false},
+      {about, "about", "nav.about", "info", true},
   };
   return pages;
 }

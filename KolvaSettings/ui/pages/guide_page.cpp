@@ -2,7 +2,6 @@
 #include <QtGui/QGuiApplication>
 
 #include "KolvaSettings/ui/pages/pages.h"
-#include "KolvaSettings/ui/parts/prompt.h"
 #include "KolvaSettings/ui/parts/start_button.h"
 
 namespace kolva::settings {
@@ -68,17 +67,7 @@ void addPrivacy(const PageParts& parts, Page& page) {
   const auto waiting = [model] { return !isReady(*model); };
   Card& card = page.card(parts.say("privacy.card_program"));
   card.note(parts.say("mac.guide.privacy_intro"));
-  card.toggle(parts.say("privacy.experience"), parts.say("privacy.what"),
-              model->boolBinding("privacy.experience_program"))
-      .shown(ready);
-  const auto confirm = [model, text, &page] {
-    ask(page.window(), text->tr("privacy.input_confirm"),
-        {{text->tr("button.ok"), [model] { model->set("privacy.collect_input", true); }},
-         {text->tr("button.cancel"), {}}});
-  };
-  card.toggle(parts.say("privacy.collect_input"), parts.say("privacy.input_what"),
-              model->boolBinding("privacy.collect_input", confirm))
-      .shown(ready);
+  addRecordSwitches(parts, page, card, ready);
   card.widget(parts.say("mac.guide.privacy_waiting"), {}, nullptr).shown(waiting);
   if (parts.guide->starter()) {
     addStartRow(card, parts.guide->starter(), text).shown(waiting);

@@ -20,6 +20,7 @@ struct PageParts {
   std::shared_ptr<Localizer> text;
   std::shared_ptr<GuideController> guide;
   std::shared_ptr<SearchController> search;
+  std::string version;  // of this application; empty outside a bundle
 
   // A text by its key, in the language of the moment.
   Text say(const char* key) const {
@@ -30,6 +31,12 @@ struct PageParts {
 Page* makeGeneralPage(const PageParts& parts);
 Page* makeFuzzyPage(const PageParts& parts);
 Page* makeGuidePage(const PageParts& parts);
+Page* makePrivacyPage(const PageParts& parts);
+Page* makeAboutPage(const PageParts& parts);
+
+// The two switches for what the input method records; `shown` may be empty.
+void addRecordSwitches(const PageParts& parts, Page& page, Card& card,
+                       const std::function<bool()>& shown);
 
 // Null for a page that isn't built yet.
 inline Page* makePage(SettingsPage page, const PageParts& parts) {
@@ -40,6 +47,10 @@ inline Page* makePage(SettingsPage page, const PageParts& parts) {
       return makeFuzzyPage(parts);
     case SettingsPage::guide:
       return makeGuidePage(parts);
+    case SettingsPage::privacy:
+      return makePrivacyPage(parts);
+    case SettingsPage::about:
+      return makeAboutPage(parts);
     default:
       return nullptr;
   }
