@@ -72,9 +72,13 @@ QLineEdit:focus, QPushButton:focus, QComboBox:focus, QSpinBox:focus { border-col
 QPushButton:pressed { background: %2; }
 QPushButton:default { background: %5; color: white; border-color: %5; }
 QPushButton:disabled, QComboBox:disabled { color: %6; }
+QComboBox { combobox-popup: 0; }
 QComboBox::drop-down { border: none; width: 24px; }
 QComboBox::down-arrow { image: url(:/symbols/%7.svg); width: 14px; height: 14px; }
-QComboBox QAbstractItemView { background: %4; border: 1px solid %2; outline: none; }
+QComboBox QAbstractItemView {
+  background: %4; border: 1px solid %2; outline: none;
+  selection-background-color: %5; selection-color: white;
+}
 QScrollBar:vertical { background: transparent; width: 10px; margin: 0; }
 QScrollBar::handle:vertical { background: %6; border-radius: 4px; min-height: 30px; margin: 1px; }
 QScrollBar::add-line, QScrollBar::sub-line { height: 0; }
