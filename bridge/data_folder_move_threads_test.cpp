@@ -266,6 +266,37 @@ TEST_F(DataFolderMove, SurvivesAKill) {
   }
 }
 
+// The pointer led to the new place before, while that folder was away.
+TEST_F(DataFolderMove, TheNextStartTakesAKilledMoveBack) {
+  learn_a_word();
+  service_.reset();
+  const fs::path disk = home_ / "disk";
+  fs::create_directories(disk / kName);
+  std::ofstream(disk / kName / "default.json") << "{}";
+  std::ofstream(disk / kName / "replaced") << "x";
+  const auto move_and_die = [&] {
+    int files = 0;
+    set_hooks({.step = [&files](const char* step) {
+      if (step == std::string("copy_file") && ++files == 2) ::raise(SIGKILL);
+    }});
+    service_ = std::make_shared<KVBService>();
+    start_where_the_data_is();
+    datamove::write_pointer(kName, disk / kName);
+    move_to(disk, "replace");
+  };
+  EXPECT_EXIT(move_and_die(), testing::KilledBySignal(SIGKILL), "");
+  EXPECT_FALSE(fs::exists(disk / kName / "replaced"));
+
+  service_ = std::make_shared<KVBService>();
+  start_where_the_data_is();
+  EXPECT_EQ(data_path(), default_);
+  EXPECT_TRUE(knows_the_word());
+  EXPECT_TRUE(fs::exists(disk / kName / "replaced"));
+  EXPECT_EQ(std::distance(fs::directory_iterator(disk), {}), 1);
+  EXPECT_EQ(move_to(disk, "replace").state, "done");
+  EXPECT_TRUE(knows_the_word());
+}
+
 TEST_F(DataFolderMove, ThePointerOfAnEarlierVersionIsReadAndReplaced) {
   datamove::write_pointer(kName, "/old");
   set_hooks({.pointer_domain = "org.kolva.test"});

@@ -103,7 +103,12 @@ ProcessKeyResult SessionManager::focus_in(uint32_t session) {
   return shown(*entry, ProcessResult::accepted, IPCStatus::ok);
 }
 
-ProcessKeyResult SessionManager::focus_out(uint32_t session) { return clear_composition(session); }
+ProcessKeyResult SessionManager::focus_out(uint32_t session) {
+  ProcessKeyResult result = clear_composition(session);
+  // A new key makes these again, and hundreds of fields may stay open.
+  if (const LockedSession entry(lookup_session(session)); entry) entry->engine.clear_query_cache();
+  return result;
+}
 
 ProcessKeyResult SessionManager::refresh_candidates(uint32_t session) {
   const LockedSession entry(lookup_session(session));

@@ -20,13 +20,22 @@ void InputAdapter::endCompositionWithCommit(TextClient& client, bool hideWindow,
   if (checkStale && isCompositionStale(client)) {
     return endStaleComposition(client, hideWindow, false);
   }
+  bool answered = false;
   if (session_) {
     const KeyOutput output = session_->commitComposition();
-    if (output.status == EngineStatus::ok) apply(output, client, false, false);
+    answered = output.status == EngineStatus::ok;
+    if (answered) apply(output, client, false, false);
   }
   if (isComposing_) {
-    client.clearMarkedText();
+    const auto last = std::exchange(lastMarked_, {});
     forgetMarkedText();
+    // Nobody knows any more what the letters were to become: they stay as they are seen.
+    if (!answered && last && !last->text.empty() && last->text != MarkedText::placeholder &&
+        !client.isSecureInputActive()) {
+      client.insertText(last->text, textRangeNotFound);
+    } else {
+      client.clearMarkedText();
+    }
   }
   if (hideWindow) closeWindow();
 }

@@ -105,7 +105,7 @@ void InputAdapter::allowPlugins(const TextClient& client) {
 
 // The engine does not know the session any more.
 std::shared_ptr<BridgeSession> InputAdapter::renewSession(TextClient& client) {
-  if (isComposing_) client.clearMarkedText();
+  endCompositionWithCommit(client, false, false);
   forgetMarkedText();
   closeWindow();
   commitVoiceText(client);

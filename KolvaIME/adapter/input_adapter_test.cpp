@@ -284,8 +284,17 @@ TEST_F(InputAdapterTest, MakesANewSessionWhenTheEngineForgotIt) {
   engine().ended = true;
   type("h");
   EXPECT_NE(session_, old);
-  EXPECT_EQ(field().document, u"h");
+  EXPECT_EQ(field().document, u"nih");  // what was being composed stays
   EXPECT_FALSE(old->candidatesDidChange());
+}
+
+TEST_F(InputAdapterTest, LettersStayWhenTheEngineIsGone) {
+  type("ni");
+  engine().ended = true;
+  engineStarts_ = false;
+  adapter().deactivate(player_->field);
+  EXPECT_EQ(field().document, u"ni");
+  EXPECT_EQ(field().markedRange().length, 0);
 }
 
 TEST_F(InputAdapterTest, SaysOnceThatTheEngineDidNotStart) {

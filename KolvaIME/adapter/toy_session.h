@@ -72,6 +72,7 @@ class ToySession : public BridgeSession {
   KeyOutput expandedPanel(ExpandedPanelAction, bool, int, bool) override { return state(); }
   KeyOutput commitComposition() override {
     note("commit");
+    if (ended) return {};
     return commit(std::u16string(typed.begin(), typed.end()));
   }
   KeyOutput clearComposition() override {
