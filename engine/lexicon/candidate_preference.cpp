@@ -150,6 +150,7 @@ bool CandidatePreference::load(const std::string& path) {
   install_locked(std::move(entries));
   path_ = writable ? path : "";  // without a path nothing is written
   writable_ = true;
+  dirty_ = damaged;  // backups take only a clean file
   return true;
 }
 

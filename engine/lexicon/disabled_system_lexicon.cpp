@@ -51,6 +51,7 @@ bool DisabledSystemLexicon::load(const std::string& path) {
   const bool damaged = text.size() != bytes.size() || !validate_contents(text);
   // Without a path nothing is written.
   publish(parse(text), damaged && !keep_damaged_copy(path, bytes) ? "" : path);
+  unsaved_ = damaged;  // backups take only a clean file
   return true;
 }
 

@@ -111,7 +111,9 @@ bool ManualCandidateOrder::load(const std::string& path) {
                                         &readable)) {
       parse_contents(readable.contents, kind_, &orders);
     }
-    writable = keep_damaged_copy(path, bytes);
+    // Backups take only a clean file.
+    writable =
+        keep_damaged_copy(path, bytes) && write_user_data_file_atomically(path, serialize(orders));
   }
   const uint64_t version = version_of(serialize(orders));
   publish(std::move(orders), writable ? path : "", version);  // without a path nothing is written

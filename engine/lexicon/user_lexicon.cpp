@@ -310,11 +310,10 @@ bool UserLexicon::load(const std::string& path) {
     usable = false;
   }
   // Without a path nothing is written.
-  if ((usable && text.size() == bytes.size()) || keep_damaged_copy(path, bytes)) {
-    loaded.path = path;
-  }
+  const bool damaged = !usable || text.size() != bytes.size();
+  if (!damaged || keep_damaged_copy(path, bytes)) loaded.path = path;
   prepare_snapshot(&loaded);
-  publish_snapshot(std::move(loaded), false);
+  publish_snapshot(std::move(loaded), damaged);  // backups take only a clean file
   return true;
 }
 

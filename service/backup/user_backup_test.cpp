@@ -91,6 +91,18 @@ TEST_F(UserBackupTest, SparesTheUsersOwnFiles) {
   EXPECT_THAT(backup("export", user_ / "new.zip", 1), error(0));
 }
 
+TEST_F(UserBackupTest, SavesWhatIsLeftOfDamagedFiles) {
+  core_->stop();
+  const char* const names[] = {"user_pinyin.tsv", "learning_pinyin.tsv", "disabled_pinyin.tsv",
+                               "candidate_order_pinyin.tsv"};
+  for (const char* name : names) {
+    ASSERT_TRUE(kolva::platform::write_file_atomically(user_ / name, "\t\xFF\t\n"));
+  }
+  start();
+  EXPECT_THAT(backup("export", folder_ / "all.zip", 0xDF), error(0));
+  for (const char* name : names) EXPECT_EQ(user_file(name + std::string(".damaged")), "\t\xFF\t\n");
+}
+
 TEST_F(UserBackupTest, RefusesDamagedBackupsWhole) {
   const std::string path = folder_ / "a.zip";
   ASSERT_THAT(backup("export", path, 0x03), error(0));
