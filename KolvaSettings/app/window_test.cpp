@@ -70,6 +70,40 @@ TEST_F(WindowTest, AClickOnASwitchChangesTheSetting) {
   EXPECT_TRUE(emoji->isChecked());
 }
 
+TEST_F(WindowTest, FuzzyGroupsAreSwitchedAndSavedUnderAName) {
+  const auto groups = [this] { return model().stringList("engine.fuzzy_groups"); };
+  const auto click = [this](const char* row, int button) {
+    auto* found = window.findChild<Row*>(row);
+    ASSERT_NE(found, nullptr);
+    QTest::mouseClick(found->findChildren<QPushButton*>().at(button), Qt::LeftButton);
+    settle();
+  };
+  ASSERT_TRUE(context.parts().router->select(SettingsPage::fuzzy));
+  settle();
+  auto* region = control<ChoiceBox>("fuzzy-region");
+  auto* last = window.findChild<Switch*>("f_h");
+  ASSERT_TRUE(region && last);
+
+  model().set("engine.fuzzy_groups", JSONValue::strings({"f_h"}));
+  settle();
+  QTest::mouseClick(last, Qt::LeftButton);
+  EXPECT_TRUE(last->isChecked());
+  QTest::mouseClick(window.findChild<Switch*>("n_l"), Qt::LeftButton);
+  EXPECT_EQ(groups(), (FuzzyGroups{"n_l", "f_h"}));
+
+  click("fuzzy-presets", 1);
+  QTest::keyClicks(window.findChild<Row*>("fuzzy-naming")->findChild<QLineEdit*>(), " Home ");
+  settle();
+  click("fuzzy-naming", 0);
+  EXPECT_EQ(FuzzyPreset::list(model().value("engine.fuzzy_presets")),
+            (FuzzyPresets{{"Home", {"n_l", "f_h"}}}));
+  EXPECT_EQ(region->currentText(), "Home");
+
+  click("fuzzy-presets", 0);
+  EXPECT_TRUE(FuzzyPreset::list(model().value("engine.fuzzy_presets")).empty());
+  EXPECT_EQ(groups(), (FuzzyGroups{"n_l", "f_h"}));
+}
+
 TEST_F(WindowTest, TheWheelOverAMenuChangesNothing) {
   auto* style = control<ChoiceBox>("input-style");
   ASSERT_NE(style, nullptr);

@@ -17,7 +17,7 @@ const std::vector<PageInfo>& all() {
   static const std::vector<PageInfo> pages = {
       {general, "general", "nav.general", "settings", true},
       {skin, "skin", "nav.skin", "palette", false},
-      {fuzzy, "fuzzy", "nav.fuzzy", "audio-lines", false},
+      {fuzzy, "fuzzy", "nav.fuzzy", "audio-lines", true},
       {keys, "keys", "nav.keys", "keyboard", false},
       {dictionary, "dictionary", "nav.dictionary", "library", false},
       {wordlists, "wordlists", "nav.wordlists", "list", false},

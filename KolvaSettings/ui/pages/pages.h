@@ -28,6 +28,7 @@ struct PageParts {
 };
 
 Page* makeGeneralPage(const PageParts& parts);
+Page* makeFuzzyPage(const PageParts& parts);
 Page* makeGuidePage(const PageParts& parts);
 
 // Null for a page that isn't built yet.
@@ -35,6 +36,8 @@ inline Page* makePage(SettingsPage page, const PageParts& parts) {
   switch (page) {
     case SettingsPage::general:
       return makeGeneralPage(parts);
+    case SettingsPage::fuzzy:
+      return makeFuzzyPage(parts);
     case SettingsPage::guide:
       return makeGuidePage(parts);
     default:

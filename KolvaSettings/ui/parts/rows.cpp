@@ -188,6 +188,9 @@ Row& Card::choice(Text title, Text hint, std::function<std::vector<Choice>()> ch
       control->setItemData(i, QString::fromStdString(offered[i].value));
       if (auto* model = qobject_cast<QStandardItemModel*>(control->model())) {
         model->item(i)->setEnabled(offered[i].canChoose);
+        // How Qt knows a line between choices.
+        model->item(i)->setData(text.isEmpty() ? "separator" : QVariant(),
+                                Qt::AccessibleDescriptionRole);
       }
     }
     control->setCurrentIndex(control->findData(QString::fromStdString(binding.get())));

@@ -65,7 +65,7 @@ enum class NoteKind { hint, warning, error };
 
 struct Choice {
   std::string value;
-  std::string title;
+  std::string title;  // empty: a line between choices
   bool canChoose = true;
 };
 
