@@ -5,10 +5,13 @@
 #include <string_view>
 #include <utility>
 
+#include "engine/english/english_lexicon.h"
 #include "engine/input/engine.h"
 #include "engine/pages/aux_input.h"
 #include "engine/pages/page_assembly.h"
 #include "engine/pages/page_entries.h"
+#include "engine/spelling/pinyin_resource_set.h"
+#include "engine/translate/path_filters.h"
 #include "engine/translate/query_scratch.h"
 
 namespace mivora {
@@ -45,6 +48,52 @@ void insert_literal(CandidateEntry entry, bool first, int32_t page_size, Transla
     page.extent.state = ExtentState::has_more;
   }
   page.entries.insert(first ? page.entries.begin() : page.entries.end(), std::move(entry));
+}
+
+struct Stretch {
+  size_t start = std::string_view::npos;
+  size_t length = 0;
+};
+
+bool reads_as_pinyin(const PinyinResourceSet* pinyin, std::string_view letters) {
+  if (letters.empty()) return true;
+  if (pinyin == nullptr) return false;
+  const std::string input(letters);
+  const SegmentResult found = pinyin->segment(input, nullptr, {.with_details = true});
+  return std::any_of(found.paths.begin(), found.paths.end(), [&input](const SegmentedPath& path) {
+    return pinyin_internal::path_consumes_entire_input(input, path) &&
+           !pinyin_internal::path_has_letter_unit(path);
+  });
+}
+
+// The English word around the first capital: written as we know it, like "iPhone", or
+// with its first letter alone in capitals, like "Hello". The longest one behind which
+// the letters can be read.
+Stretch english_word_at_capital(std::string_view letters, const PinyinResourceSet* pinyin) {
+  constexpr size_t kMostBefore = 4;
+  constexpr size_t kShortest = 3;  // "Up" in "Upan" is none
+  constexpr size_t kLongest = 40;
+  const std::shared_ptr<const EnglishLexicon> lexicon = EnglishLexicon::shared();
+  const size_t capital = std::find_if(letters.begin(), letters.end(), is_capital) - letters.begin();
+  if (lexicon == nullptr || capital == letters.size()) return {};
+  Stretch unread;
+  for (size_t start = capital - std::min(capital, kMostBefore); start <= capital; ++start) {
+    for (size_t length = std::min(letters.size() - start, kLongest);
+         length >= kShortest && start + length > capital; --length) {
+      const std::string_view typed = letters.substr(start, length);
+      const std::string code = english_word_code(typed);
+      std::string text;
+      if (code.size() != length || !lexicon->sentence_word(code, &text, nullptr, false)) continue;
+      const bool capitalised =
+          start == capital && std::none_of(typed.begin() + 1, typed.end(), is_capital);
+      if (text != typed && !capitalised) continue;
+      std::string_view rest = letters.substr(start + length);
+      rest = rest.substr(0, std::find_if(rest.begin(), rest.end(), is_capital) - rest.begin());
+      if (reads_as_pinyin(pinyin, rest)) return {start, length};
+      if (unread.length == 0) unread = {start, length};
+    }
+  }
+  return unread;
 }
 
 struct RestoredFlag {
@@ -97,20 +146,20 @@ TranslationResult Engine::translate_literal_letters(const CompositionState& stat
     return result;
   }
 
+  const Stretch word = english_word_at_capital(input, active_pinyin_resources());
+  const size_t front = word.start == 0 ? capitals : std::min(capitals, word.start);
   read = state;
-  if (!read.set_active_input(input.substr(0, capitals), std::min(capitals, state.cursor))) {
+  if (!read.set_active_input(input.substr(0, front), std::min(front, state.cursor))) {
     return result;
   }
   result =
       translate_composition(read, page, offset, deadline, pool_limit, pool_hint, partial_extra);
   result.sentence = false;
   if (first_page && result.status != TranslationStatus::nothing) {
-    if (const Candidate* best = best_for(result, capitals)) {
-      append_candidate(*best, text);
-    } else {
-      append_literal_letters(text, state.scheme, read.input, deadline);
-    }
-    append_literal_letters(text, state.scheme, std::string_view(input).substr(capitals), deadline);
+    const Candidate* best = word.start == 0 ? nullptr : best_for(result, front);
+    if (best != nullptr) append_candidate(*best, text);
+    append_literal_letters(text, state.scheme,
+                           std::string_view(input).substr(best != nullptr ? front : 0), deadline);
     insert_literal(literal_letters_entry(text.text, input.size()), true, page_size, result);
     result.highlight = 0;
     result.literal_page = false;
@@ -118,16 +167,22 @@ TranslationResult Engine::translate_literal_letters(const CompositionState& stat
   return result;
 }
 
-// Capitals stay as they are; everything between them becomes the best word for it.
+// Capitals and the English words around them stay as they are; everything between
+// them becomes the best word for it.
 void Engine::append_literal_letters(SpacedText& out, CompositionScheme scheme,
                                     std::string_view letters, const QueryDeadline& deadline) {
   while (!letters.empty()) {
+    const Stretch word = english_word_at_capital(letters, active_pinyin_resources());
+    const bool english = word.start == 0;
     const bool capitals = is_capital(letters.front());
-    const auto end = std::find_if(letters.begin(), letters.end(),
-                                  [capitals](char c) { return is_capital(c) != capitals; });
-    const std::string run(letters.begin(), end);
+    const size_t same_case =
+        std::find_if(letters.begin(), letters.end(),
+                     [capitals](char c) { return is_capital(c) != capitals; }) -
+        letters.begin();
+    const std::string run(
+        letters.substr(0, english ? word.length : std::min(same_case, word.start)));
     letters.remove_prefix(run.size());
-    if (capitals) {
+    if (english || capitals) {
       out.append(run, true, true);
       continue;
     }
