@@ -44,13 +44,16 @@ struct CopyError {
   explicit operator bool() const { return reading != 0 || writing != 0; }
 };
 
-CopyError copyBytes(int from, int to) {
+// A file may be longer than it said: it can grow meanwhile, and some have no size at all.
+CopyError copyBytes(int from, int to, uint64_t mostBytes) {
   std::vector<char> buffer(1u << 18);
-  for (;;) {
+  for (uint64_t total = 0;;) {
     const ssize_t length = ::read(from, buffer.data(), buffer.size());
     if (length == 0) return {};
     if (length < 0 && errno == EINTR) continue;
     if (length < 0) return {errno, 0};
+    total += static_cast<uint64_t>(length);
+    if (total > mostBytes) return {EFBIG, 0};
     for (ssize_t done = 0; done < length;) {
       const ssize_t written = ::write(to, buffer.data() + done, static_cast<size_t>(length - done));
       if (written < 0 && errno == EINTR) continue;
@@ -79,7 +82,7 @@ Result<void> copyInto(const std::string& from, const std::string& to, uint64_t m
   if (const auto opened = openSource(from, mostBytes, &source); !opened) return opened.error();
   const Fd target(::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
   if (!target || ::fchmod(target.get(), 0600) != 0) return SettingsError::systemErrno(errno, to);
-  const CopyError error = copyBytes(source.get(), target.get());
+  const CopyError error = copyBytes(source.get(), target.get(), mostBytes);
   if (error.writing) return SettingsError::systemErrno(error.writing, to);
   if (error.reading) return SettingsError::systemErrno(error.reading, from);
   return {};
@@ -101,7 +104,7 @@ Result<void> deliverCopy(const std::string& from, const std::string& to) {
   {
     const Fd target(::open(partial.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
     if (!target) return failed(errno);
-    const CopyError error = copyBytes(source.get(), target.get());
+    const CopyError error = copyBytes(source.get(), target.get(), UINT64_MAX);
     if (error) return failed(error.writing ? error.writing : error.reading);
     if (::fsync(target.get()) != 0) return failed(errno);
   }

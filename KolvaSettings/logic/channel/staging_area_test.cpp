@@ -68,6 +68,8 @@ TEST_F(StagingAreaTest, RefusesWhatIsNoFileOrTooLarge) {
   EXPECT_EQ(stageError(folder / "none"), SettingsError::errnoCode(2, folder / "none"));
   const std::string large = write("large", "1234567");
   EXPECT_EQ(stageError(large, 6), SettingsError::errnoCode(27, large));
+  const std::string sizeless = "/proc/self/status";  // says that it is empty
+  EXPECT_EQ(stageError(sizeless), SettingsError::errnoCode(27, sizeless));
   for (const std::string& name :
        {std::string(), std::string(".."), std::string("a/b"), std::string("a\0b", 3)}) {
     EXPECT_EQ(area.slot(name).error(), SettingsError::errnoCode(22, name));
