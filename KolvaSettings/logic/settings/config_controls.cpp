@@ -22,8 +22,10 @@ ConfigModel::EditResult ConfigModel::request(std::string_view key, const JSONVal
 }
 
 bool ConfigModel::isEnabled(std::string_view key) const {
-  const ControlRules::Abilities abilities = {hasContextModel(), translatorCheck(), voiceGate,
-                                             modelsBusy, canSwitchOn};
+  // The check looks at the disk, and pages ask for every row at each refresh.
+  const bool modelReady = !ControlRules::needsContextModel(key) || hasContextModel();
+  const ControlRules::Abilities abilities = {modelReady, translatorCheck(), voiceGate, modelsBusy,
+                                             canSwitchOn};
   return ControlRules::isEnabled(key, abilities,
                                  [this](const ConfigKey& other) { return value(other); });
 }
