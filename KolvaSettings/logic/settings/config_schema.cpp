@@ -7,6 +7,7 @@
 #include "KolvaSettings/logic/packs/glossary_catalog.h"
 #include "KolvaSettings/logic/packs/voice_model_kind.h"
 #include "KolvaSettings/logic/settings/fuzzy_presets.h"
+#include "KolvaSettings/logic/texts/ui_strings.h"
 #include "formats/scheme_ref.h"
 
 namespace kolva::settings {
@@ -29,12 +30,6 @@ namespace {
 
 bool contains(const Strings& list, const std::string* text) {
   return text && std::find(list.begin(), list.end(), *text) != list.end();
-}
-
-bool isLanguageCode(const std::string& text) {
-  return !text.empty() && text.size() <= 16 && std::all_of(text.begin(), text.end(), [](char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-';
-  });
 }
 
 bool isImportedScheme(const std::string& text) {
@@ -172,7 +167,7 @@ bool ConfigKeySpec::accepts(const JSONValue& value) const {
     case ValueKind::Case::boolean:
       return value.boolValue().has_value();
     case ValueKind::Case::languageCode:
-      return text && isLanguageCode(*text);
+      return text && UIStrings::isLanguageCode(*text);
     case ValueKind::Case::pluginID:
       return text && (text->empty() || ModelRules::isPluginID(*text));
     case ValueKind::Case::fuzzyPresets:

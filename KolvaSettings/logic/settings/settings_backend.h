@@ -10,6 +10,7 @@
 #include <string>
 #include <vector>
 
+#include "KolvaSettings/logic/channel/backup_requests.h"
 #include "KolvaSettings/logic/settings/settings_error.h"
 #include "KolvaSettings/logic/state/json_value.h"
 #include "KolvaSettings/logic/state/observable.h"
@@ -44,9 +45,7 @@ class SettingsBackend {
 
 enum class ControlRequestKind { lexicon, userBackup, wordList, plugin };
 
-// channel/backup_requests.h and channel/word_list_requests.h
-struct BackupSummary;
-struct BackupImportResult;
+// channel/word_list_requests.h
 struct WordListInfo;
 struct WordListFailure;
 struct GuessedReading;
@@ -65,11 +64,13 @@ class ControlRequester {
   using WordListTask = Task<Result<T, WordListFailure>>;
 
   // Backups of the user's data. `components` is a set of bits.
-  Task<Result<BackupSummary>> inspectBackup(std::string path, double timeout = 60);
-  Task<Result<BackupSummary>> exportBackup(std::string path, int64_t components = 0xDF,
-                                           double timeout = 60);
-  Task<Result<BackupImportResult>> importBackup(std::string path, int64_t components = 0xDF,
-                                                double timeout = 60);
+  Task<Result<BackupSummary>> inspectBackup(std::string path, double timeout = BackupOps::timeout);
+  Task<Result<BackupSummary>> exportBackup(std::string path,
+                                           int64_t components = BackupOps::portableComponents,
+                                           double timeout = BackupOps::timeout);
+  Task<Result<BackupImportResult>> importBackup(std::string path,
+                                                int64_t components = BackupOps::portableComponents,
+                                                double timeout = BackupOps::timeout);
 
   // Word lists. Each change gives all lists as they are then.
   WordListTask<std::vector<WordListInfo>> wordLists();

@@ -98,11 +98,7 @@ std::string UIStrings::primarySubtag(std::string_view tag) {
   const size_t start = tag.find_first_not_of('-');
   if (start == std::string_view::npos) return "";
   tag.remove_prefix(start);
-  std::string subtag(tag.substr(0, tag.find('-')));
-  for (char& c : subtag) {
-    if (c >= 'A' && c <= 'Z') c = static_cast<char>(c + ('a' - 'A'));
-  }
-  return subtag;
+  return platform::ascii_lower(std::string(tag.substr(0, tag.find('-'))));
 }
 
 UIStrings::Resolution UIStrings::resolution(std::string_view of) const {
