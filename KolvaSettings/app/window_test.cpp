@@ -4,7 +4,6 @@
 #include <gtest/gtest.h>
 
 #include <QtCore/QRegularExpression>
-#include <QtCore/QSocketNotifier>
 #include <QtTest/QTest>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QLabel>
@@ -16,7 +15,7 @@
 #include "KolvaSettings/ui/parts/controls.h"
 #include "KolvaSettings/ui/parts/look.h"
 #include "KolvaSettings/ui/window/settings_window.h"
-#include "platform/main_queue.h"
+#include "desktop/event_loop.h"
 
 namespace kolva::settings {
 namespace {
@@ -27,12 +26,11 @@ QApplication& theApplication() {
   static char* argv[] = {name, nullptr};
   qputenv("QT_QPA_PLATFORM", "offscreen");
   // Never deleted: Qt's own globals are gone by the time ours would be.
-  static auto* const application = new QApplication(argc, argv);
-  static auto* const work =
-      new QSocketNotifier(platform::main_queue().wake_fd(), QSocketNotifier::Read);
-  static const bool isConnected = static_cast<bool>(QObject::connect(
-      work, &QSocketNotifier::activated, application, [] { platform::main_queue().drain(); }));
-  EXPECT_TRUE(isConnected);
+  static auto* const application = [] {
+    auto* made = new QApplication(argc, argv);
+    desktop::serveMainQueue();
+    return made;
+  }();
   return *application;
 }
 
