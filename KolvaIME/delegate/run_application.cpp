@@ -40,9 +40,11 @@ void choosePlatform() {
   setenv("QT_QPA_PLATFORM", isSet("DISPLAY") ? "xcb" : "offscreen", 1);
 }
 
-// Our own windows would be typed into through ourselves.
+// Our own windows would be typed into through ourselves. Programs that we start get the
+// person's choice back, also when there was none.
 void leaveInputMethod() {
-  if (const char* module = std::getenv("QT_IM_MODULE")) setenv("KOLVA_QT_IM_MODULE", module, 1);
+  const char* module = std::getenv("QT_IM_MODULE");
+  setenv("KOLVA_QT_IM_MODULE", module ? module : "", 1);
   setenv("QT_IM_MODULE", "compose", 1);
 }
 
