@@ -9,6 +9,7 @@
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QLineEdit>
 #include <QtWidgets/QMessageBox>
+#include <set>
 
 #include "KolvaSettings/app/app_context.h"
 #include "KolvaSettings/logic/fakes/fake_backend.h"
@@ -158,6 +159,17 @@ TEST_F(WindowTest, AFoundRowIsScrolledToAndTheListOfPagesComesBack) {
   auto* row = window.findChild<Row*>("language");
   ASSERT_NE(row, nullptr);
   EXPECT_TRUE(QTest::qWaitFor([row] { return !row->visibleRegion().isEmpty(); }, 30000));
+}
+
+TEST_F(WindowTest, TheSearchFindsTheRowsThatThereAre) {
+  std::set<std::string> found;
+  for (const SearchEntry& entry : SettingsSearch::entries()) found.insert(entry.anchor);
+  for (const SearchEntry& row : SettingsSearch::rows()) {
+    if (!context.parts().router->select(row.page)) continue;
+    settle();
+    const bool isThere = window.detailPane()->findChild<Row*>(row.anchor.c_str()) != nullptr;
+    EXPECT_EQ(found.contains(row.anchor), isThere) << row.anchor;
+  }
 }
 
 TEST_F(WindowTest, EveryPageHasItsTextsInBothLanguagesAndLooks) {
