@@ -4,8 +4,8 @@
 #include <QtDBus/QDBusConnection>
 #include <QtDBus/QDBusMessage>
 #include <QtDBus/QDBusPendingCallWatcher>
-#include <QtDBus/QDBusPendingReply>
 #include <QtDBus/QDBusVariant>
+#include <utility>
 
 namespace kolva::desktop {
 namespace {
@@ -23,6 +23,8 @@ bool saysDark(QVariant value) {
   return value.toUInt() == 1;
 }
 
+bool saysDark(const QDBusMessage& answer) { return saysDark(answer.arguments().value(0)); }
+
 }  // namespace
 
 class Appearance::Watcher : public QObject {
@@ -39,22 +41,30 @@ class Appearance::Watcher : public QObject {
     QDBusMessage ask = QDBusMessage::createMethodCall(kService, kPath, kInterface, "Read");
     ask << QString(kNamespace) << QString(kKey);
     const QDBusMessage answer = bus.call(ask, QDBus::Block, kAskLimit);
-    if (answer.type() == QDBusMessage::ReplyMessage && !answer.arguments().isEmpty()) {
-      isDark_ = saysDark(answer.arguments().first());
+    if (answer.type() == QDBusMessage::ReplyMessage) {
+      isDark_ = saysDark(answer);
+      return;
     }
+    // When the person has just logged in, the portal may still be starting.
+    auto* late = new QDBusPendingCallWatcher(bus.asyncCall(ask), this);
+    connect(late, &QDBusPendingCallWatcher::finished, this, [this, late] {
+      if (!late->isError()) setDark(saysDark(late->reply()));
+      late->deleteLater();
+    });
   }
 
   bool isDark() const { return isDark_; }
 
  private Q_SLOTS:
   void settingChanged(const QString& space, const QString& key, const QDBusVariant& value) {
-    if (space != kNamespace || key != kKey) return;
-    const bool dark = saysDark(value.variant());
-    if (dark == std::exchange(isDark_, dark)) return;
-    if (changed_) changed_();
+    if (space == kNamespace && key == kKey) setDark(saysDark(value.variant()));
   }
 
  private:
+  void setDark(bool dark) {
+    if (dark != std::exchange(isDark_, dark) && changed_) changed_();
+  }
+
   const std::function<void()> changed_;
   bool isDark_ = false;
 };

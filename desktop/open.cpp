@@ -18,9 +18,12 @@ bool startProgram(const std::string& path, const std::vector<std::string>& argum
   // Our own windows do without an input method; the input method itself keeps the
   // person's choice here.
   QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-  const QString module = environment.value("KOLVA_QT_IM_MODULE");
-  environment.remove("KOLVA_QT_IM_MODULE");
-  if (!module.isEmpty()) environment.insert("QT_IM_MODULE", module);
+  if (environment.contains("KOLVA_QT_IM_MODULE")) {
+    const QString module = environment.value("KOLVA_QT_IM_MODULE");
+    environment.remove("KOLVA_QT_IM_MODULE");
+    environment.remove("QT_IM_MODULE");
+    if (!module.isEmpty()) environment.insert("QT_IM_MODULE", module);
+  }
   process.setProcessEnvironment(environment);
   process.setStandardInputFile(QProcess::nullDevice());
   return process.startDetached();

@@ -4,11 +4,17 @@
 #include <QtCore/QStringList>
 #include <QtCore/QVariantMap>
 #include <QtDBus/QDBusConnection>
+#include <QtDBus/QDBusMessage>
+#include <QtDBus/QDBusObjectPath>
+#include <QtDBus/QDBusPendingCallWatcher>
+#include <QtDBus/QDBusPendingReply>
 
 namespace kolva::desktop {
 namespace {
 
 const char* const kService = "org.freedesktop.login1";
+const char* const kPath = "/org/freedesktop/login1";
+const char* const kManager = "org.freedesktop.login1.Manager";
 
 }  // namespace
 
@@ -19,10 +25,16 @@ class SystemEvents::Watcher : public QObject {
   explicit Watcher(std::function<void(SystemEvent)> handler) : handler_(std::move(handler)) {
     QDBusConnection bus = QDBusConnection::systemBus();
     if (!bus.isConnected()) return;
-    bus.connect(kService, "/org/freedesktop/login1", "org.freedesktop.login1.Manager",
-                "PrepareForSleep", this, SLOT(sleepChanged(bool)));
-    bus.connect(kService, "/org/freedesktop/login1/session/auto", "org.freedesktop.DBus.Properties",
-                "PropertiesChanged", this, SLOT(sessionChanged(QString, QVariantMap, QStringList)));
+    bus.connect(kService, kPath, kManager, "PrepareForSleep", this, SLOT(sleepChanged(bool)));
+    // Signals come from the session's own path, never from ".../session/auto".
+    QDBusMessage ask = QDBusMessage::createMethodCall(kService, kPath, kManager, "GetSession");
+    ask << QString("auto");
+    auto* session = new QDBusPendingCallWatcher(bus.asyncCall(ask), this);
+    connect(session, &QDBusPendingCallWatcher::finished, this, [this, session] {
+      const QDBusPendingReply<QDBusObjectPath> path = *session;
+      if (!path.isError()) follow(path.value().path());
+      session->deleteLater();
+    });
   }
 
  private Q_SLOTS:
@@ -35,6 +47,12 @@ class SystemEvents::Watcher : public QObject {
   }
 
  private:
+  void follow(const QString& session) {
+    QDBusConnection::systemBus().connect(kService, session, "org.freedesktop.DBus.Properties",
+                                         "PropertiesChanged", this,
+                                         SLOT(sessionChanged(QString, QVariantMap, QStringList)));
+  }
+
   const std::function<void(SystemEvent)> handler_;
 };
 

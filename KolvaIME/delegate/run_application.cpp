@@ -1,14 +1,9 @@
 #include "KolvaIME/delegate/run_application.h"
 
-#include <sys/eventfd.h>
-#include <unistd.h>
-
-#include <QtCore/QSocketNotifier>
 #include <QtCore/QTimer>
 #include <QtGui/QScreen>
 #include <QtWidgets/QApplication>
 #include <algorithm>
-#include <csignal>
 #include <cstdlib>
 #include <memory>
 #include <string_view>
@@ -27,19 +22,12 @@
 #include "KolvaIME/panel/panel_status_indicator.h"
 #include "KolvaIME/panel/screen_space.h"
 #include "desktop/appearance.h"
+#include "desktop/event_loop.h"
 #include "desktop/notices.h"
 #include "desktop/system_events.h"
-#include "platform/main_queue.h"
 
 namespace kolva {
 namespace {
-
-int endRequest = -1;  // an event file that the signal handler may write
-
-void askToEnd(int) {
-  const uint64_t one = 1;
-  [[maybe_unused]] const ssize_t written = ::write(endRequest, &one, sizeof one);
-}
 
 bool isSet(const char* variable) {
   const char* value = std::getenv(variable);
@@ -52,9 +40,11 @@ void choosePlatform() {
   setenv("QT_QPA_PLATFORM", isSet("DISPLAY") ? "xcb" : "offscreen", 1);
 }
 
-// Our own windows would be typed into through ourselves.
+// Our own windows would be typed into through ourselves. Programs that we start get the
+// person's choice back, also when there was none.
 void leaveInputMethod() {
-  if (const char* module = std::getenv("QT_IM_MODULE")) setenv("KOLVA_QT_IM_MODULE", module, 1);
+  const char* module = std::getenv("QT_IM_MODULE");
+  setenv("KOLVA_QT_IM_MODULE", module ? module : "", 1);
   setenv("QT_IM_MODULE", "compose", 1);
 }
 
@@ -88,14 +78,8 @@ int runApplication(const ProductIdentity& identity, int argc, char** argv) {
   QApplication application(argc, argv);
   QApplication::setQuitOnLastWindowClosed(false);
 
-  platform::MainQueue& queue = platform::main_queue();
-  QSocketNotifier work(queue.wake_fd(), QSocketNotifier::Read);
-  QObject::connect(&work, &QSocketNotifier::activated, [&queue] { queue.drain(); });
-
-  endRequest = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-  QSocketNotifier end(endRequest, QSocketNotifier::Read);
-  QObject::connect(&end, &QSocketNotifier::activated, &QApplication::quit);
-  for (const int signal : {SIGTERM, SIGINT}) std::signal(signal, askToEnd);
+  desktop::serveMainQueue();
+  desktop::onEndRequest(&QApplication::quit);
 
   const auto has = [&](std::string_view argument) {
     return std::any_of(argv + 1, argv + argc, [&](const char* a) { return argument == a; });

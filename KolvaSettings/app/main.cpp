@@ -1,9 +1,3 @@
-#include <sys/eventfd.h>
-#include <unistd.h>
-
-#include <QtCore/QSocketNotifier>
-#include <QtDBus/QDBusConnection>
-#include <QtDBus/QDBusMessage>
 #include <QtWidgets/QApplication>
 #include <csignal>
 #include <cstdlib>
@@ -14,19 +8,12 @@
 #include "KolvaSettings/ui/parts/look.h"
 #include "KolvaSettings/ui/window/settings_window.h"
 #include "desktop/appearance.h"
-#include "platform/main_queue.h"
+#include "desktop/event_loop.h"
 
 using namespace kolva;
 using namespace kolva::settings;
 
 namespace {
-
-int endRequest = -1;  // an event file that the signal handler may write
-
-void askToEnd(int) {
-  const uint64_t one = 1;
-  [[maybe_unused]] const ssize_t written = ::write(endRequest, &one, sizeof one);
-}
 
 bool isSet(const char* variable) {
   const char* value = std::getenv(variable);
@@ -42,11 +29,9 @@ int main(int argc, char** argv) {
   if (!isSet("QT_QPA_PLATFORM") && !isSet("DISPLAY") && !isSet("WAYLAND_DISPLAY")) {
     setenv("QT_QPA_PLATFORM", "offscreen", 1);
   }
-  platform::MainQueue& queue = platform::main_queue();
   QApplication application(argc, argv);
   QApplication::setQuitOnLastWindowClosed(false);
-  QSocketNotifier work(queue.wake_fd(), QSocketNotifier::Read);
-  QObject::connect(&work, &QSocketNotifier::activated, [&queue] { queue.drain(); });
+  desktop::serveMainQueue();
 
   AppContext context(std::vector<std::string>(argv + 1, argv + argc));
   const auto& model = context.parts().model;
@@ -92,12 +77,9 @@ int main(int argc, char** argv) {
   window = std::make_unique<SettingsWindow>(context.parts(), closing);
   const Subscription following = model->subscribe(dress);
 
-  endRequest = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-  QSocketNotifier end(endRequest, QSocketNotifier::Read);
-  QObject::connect(&end, &QSocketNotifier::activated, [&] {
+  desktop::onEndRequest([&model] {
     if (!model->finishBeforeQuit([](bool) { QApplication::quit(); })) QApplication::quit();
   });
-  for (const int signal : {SIGTERM, SIGINT}) std::signal(signal, askToEnd);
 
   start_worker(
       [staging = &context.staging(), now = std::time(nullptr)] { staging->removeStale(now); });

@@ -4,19 +4,19 @@
 #include <gtest/gtest.h>
 
 #include <QtCore/QRegularExpression>
-#include <QtCore/QSocketNotifier>
 #include <QtTest/QTest>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QLineEdit>
 #include <QtWidgets/QMessageBox>
+#include <set>
 
 #include "KolvaSettings/app/app_context.h"
 #include "KolvaSettings/logic/fakes/fake_backend.h"
 #include "KolvaSettings/ui/parts/controls.h"
 #include "KolvaSettings/ui/parts/look.h"
 #include "KolvaSettings/ui/window/settings_window.h"
-#include "platform/main_queue.h"
+#include "desktop/event_loop.h"
 
 namespace kolva::settings {
 namespace {
@@ -27,12 +27,11 @@ QApplication& theApplication() {
   static char* argv[] = {name, nullptr};
   qputenv("QT_QPA_PLATFORM", "offscreen");
   // Never deleted: Qt's own globals are gone by the time ours would be.
-  static auto* const application = new QApplication(argc, argv);
-  static auto* const work =
-      new QSocketNotifier(platform::main_queue().wake_fd(), QSocketNotifier::Read);
-  static const bool isConnected = static_cast<bool>(QObject::connect(
-      work, &QSocketNotifier::activated, application, [] { platform::main_queue().drain(); }));
-  EXPECT_TRUE(isConnected);
+  static auto* const application = [] {
+    auto* made = new QApplication(argc, argv);
+    desktop::serveMainQueue();
+    return made;
+  }();
   return *application;
 }
 
@@ -160,6 +159,17 @@ TEST_F(WindowTest, AFoundRowIsScrolledToAndTheListOfPagesComesBack) {
   auto* row = window.findChild<Row*>("language");
   ASSERT_NE(row, nullptr);
   EXPECT_TRUE(QTest::qWaitFor([row] { return !row->visibleRegion().isEmpty(); }, 30000));
+}
+
+TEST_F(WindowTest, TheSearchFindsTheRowsThatThereAre) {
+  std::set<std::string> found;
+  for (const SearchEntry& entry : SettingsSearch::entries()) found.insert(entry.anchor);
+  for (const SearchEntry& row : SettingsSearch::rows()) {
+    if (!context.parts().router->select(row.page)) continue;
+    settle();
+    const bool isThere = window.detailPane()->findChild<Row*>(row.anchor.c_str()) != nullptr;
+    EXPECT_EQ(found.contains(row.anchor), isThere) << row.anchor;
+  }
 }
 
 TEST_F(WindowTest, EveryPageHasItsTextsInBothLanguagesAndLooks) {

@@ -35,6 +35,7 @@ const std::vector<PageInfo>& all() {
 }
 
 void showAllForTest(bool all) { showsAll = all; }
+bool showsAllForTest() { return showsAll; }
 
 const PageInfo& info(SettingsPage page) { return all()[static_cast<size_t>(page)]; }
 

@@ -47,8 +47,9 @@ std::vector<PageInfo> sidebar();
 const PageInfo& info(SettingsPage page);
 std::optional<SettingsPage> page(std::string_view id);
 
-// For tests that need every page; null goes back.
+// For tests that need every page and row, also those that aren't built yet.
 void showAllForTest(bool all);
+bool showsAllForTest();
 }  // namespace PageRegistry
 
 // A row to scroll to and to light up. Each choice has a new serial, so that choosing the

@@ -1,6 +1,20 @@
 #include "KolvaSettings/logic/search/settings_search.h"
 
+#include <set>
+
 namespace kolva::settings {
+namespace {
+
+// Rows that their pages don't have yet.
+bool isBuilt(const SearchEntry& row) {
+  static const std::set<std::string> missing = {"aux-scheme", "vexa",          "exact-pinyin",
+                                                "next-words", "data-location", "about-links",
+                                                "diagnostics"};
+  return !missing.contains(row.anchor) || PageRegistry::showsAllForTest();
+}
+
+}  // namespace
+
 namespace SettingsSearch {
 
 const std::vector<SearchEntry>& rows() {
@@ -582,7 +596,7 @@ std::vector<SearchEntry> entries() {
   for (const PageInfo& page : PageRegistry::sidebar()) {
     result.push_back({page.page, "", page.titleKey, {}, {}, {}, ""});
     for (const SearchEntry& row : rows()) {
-      if (row.page == page.page) result.push_back(row);
+      if (row.page == page.page && isBuilt(row)) result.push_back(row);
     }
   }
   return result;

@@ -31,7 +31,7 @@ constexpr size_t mostResults = 12;
 
 const std::vector<SearchEntry>& rows();
 
-// Each page of the sidebar, followed by its rows.
+// Each page of the sidebar, followed by the rows that it has.
 std::vector<SearchEntry> entries();
 
 // Rows that a page may hide, and the row that leads to them.
