@@ -18,23 +18,11 @@
 namespace mivora::plugin {
 
 using nlohmann::json;
+using settings::models::kRoles;
 using settings::models::Plugins;
+using settings::models::Role;
 
 namespace {
-
-constexpr std::pair<const char*, std::string Plugins::*> kRoles[] = {
-    {"next", &Plugins::next},
-    {"rank", &Plugins::rank},
-    {"compose", &Plugins::compose},
-    {"translate", &Plugins::translate},
-    {"voice", &Plugins::voice},
-    {"translate_paused", &Plugins::translate_paused},
-    {"voice_paused", &Plugins::voice_paused}};
-
-bool exists(const std::string& path) {
-  struct stat status;
-  return ::lstat(path.c_str(), &status) == 0;
-}
 
 bool rename_folder(const std::string& from, const std::string& to, unsigned flags) {
   return ::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), flags) == 0;
@@ -50,6 +38,11 @@ std::string free_old_name(const std::string& target) {
 
 }  // namespace
 
+bool exists(const std::string& path) {
+  struct stat status;
+  return ::lstat(path.c_str(), &status) == 0;
+}
+
 std::string Admin::Impl::roles_note() const {
   const std::string& file = options.host.consent_file;
   return file.substr(0, file.rfind('/') + 1) + "plugin_roles.json";
@@ -58,8 +51,8 @@ std::string Admin::Impl::roles_note() const {
 bool Admin::Impl::note_roles(const Plugins& before, const std::string& id,
                              const std::string& old) const {
   json note = {{"id", id}, {"enable", before.enable}, {"roles", json::array()}, {"old", old}};
-  for (const auto& [name, role] : kRoles) {
-    if (before.*role == id) note["roles"].push_back(name);
+  for (const Role& role : kRoles) {
+    if (before.*role.id == id) note["roles"].push_back(role.name);
   }
   return kolva::platform::write_file_atomically(roles_note(), note.dump());
 }
@@ -88,9 +81,9 @@ void Admin::Impl::finish_interrupted_replacement() {
     id = note.at("id").get<std::string>();
     old = note.value("old", "");
     before.enable = note.at("enable").get<bool>();
-    for (const auto& [name, role] : kRoles) {
+    for (const Role& role : kRoles) {
       for (const json& held : note.at("roles")) {
-        if (held == name) before.*role = id;
+        if (held == role.name) before.*role.id = id;
       }
     }
   } catch (const json::exception&) {

@@ -121,6 +121,7 @@ struct Admin::Impl {
   bool agreed(const Question& question);
 };
 
+bool exists(const std::string& path);  // also a link that leads nowhere
 std::string shown_name(const Manifest& manifest);
 std::vector<std::string> declared(const Manifest& manifest);
 
