@@ -38,11 +38,6 @@ ZipLimits package_limits() {
   return limits;
 }
 
-bool exists(const std::string& path) {
-  struct stat status;
-  return ::lstat(path.c_str(), &status) == 0;
-}
-
 // What earlier imports have left: entries that begin with `prefix`, but for `keep`.
 void remove_stale(const std::string& path, const std::string& prefix, const std::string& keep,
                   int64_t age_s) {

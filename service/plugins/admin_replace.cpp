@@ -1,7 +1,7 @@
 // Puts a package in the place of an installed one, and removes plugins. A plugin that is
 // in use is first taken out of its tasks. The folders change places in one step, and the
 // emptied tasks are noted in a file, so that a crash leaves the old plugin or the new one
-// at its work.
+// at its work. The note also names the old plugin's folder until that is in the trash.
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -18,23 +18,11 @@
 namespace mivora::plugin {
 
 using nlohmann::json;
+using settings::models::kRoles;
 using settings::models::Plugins;
+using settings::models::Role;
 
 namespace {
-
-constexpr std::pair<const char*, std::string Plugins::*> kRoles[] = {
-    {"next", &Plugins::next},
-    {"rank", &Plugins::rank},
-    {"compose", &Plugins::compose},
-    {"translate", &Plugins::translate},
-    {"voice", &Plugins::voice},
-    {"translate_paused", &Plugins::translate_paused},
-    {"voice_paused", &Plugins::voice_paused}};
-
-bool exists(const std::string& path) {
-  struct stat status;
-  return ::lstat(path.c_str(), &status) == 0;
-}
 
 bool rename_folder(const std::string& from, const std::string& to, unsigned flags) {
   return ::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), flags) == 0;
@@ -50,42 +38,67 @@ std::string free_old_name(const std::string& target) {
 
 }  // namespace
 
+bool exists(const std::string& path) {
+  struct stat status;
+  return ::lstat(path.c_str(), &status) == 0;
+}
+
 std::string Admin::Impl::roles_note() const {
   const std::string& file = options.host.consent_file;
   return file.substr(0, file.rfind('/') + 1) + "plugin_roles.json";
 }
 
-bool Admin::Impl::take_from_roles(const Plugins& before, const std::string& id) {
-  json note = {{"id", id}, {"enable", before.enable}, {"roles", json::array()}};
-  for (const auto& [name, role] : kRoles) {
-    if (before.*role == id) note["roles"].push_back(name);
+bool Admin::Impl::note_roles(const Plugins& before, const std::string& id,
+                             const std::string& old) const {
+  json note = {{"id", id}, {"enable", before.enable}, {"roles", json::array()}, {"old", old}};
+  for (const Role& role : kRoles) {
+    if (before.*role.id == id) note["roles"].push_back(role.name);
   }
-  if (!kolva::platform::write_file_atomically(roles_note(), note.dump())) return false;
+  return kolva::platform::write_file_atomically(roles_note(), note.dump());
+}
+
+bool Admin::Impl::take_from_roles(const Plugins& before, const std::string& id) {
   if (patch(settings::models::clear_patch(before, id))) return true;
   kolva::platform::remove_file(roles_note());
   return false;
 }
 
-void Admin::Impl::give_roles_back(const Plugins& before, const std::string& id) {
-  if (patch(settings::models::restore_patch(before, plugins(), id))) {
-    kolva::platform::remove_file(roles_note());
-  }
+// Otherwise the note stays, for the next try.
+bool Admin::Impl::give_roles_back(const Plugins& before, const std::string& id) {
+  if (!patch(settings::models::restore_patch(before, plugins(), id))) return false;
+  kolva::platform::remove_file(roles_note());
+  return true;
 }
 
 void Admin::Impl::finish_interrupted_replacement() {
   std::string text;
   if (!kolva::platform::read_file(roles_note(), 4096, &text)) return;
-  const json note = json::parse(text, nullptr, false);
-  const std::string id = note.is_object() ? note.value("id", "") : "";
+  std::string id;
+  std::string old;
   Plugins before;
-  before.enable = note.is_object() && note.value("enable", false);
-  for (const auto& [name, role] : kRoles) {
-    for (const json& held : note.is_object() ? note.value("roles", json::array()) : json::array()) {
-      if (held == name) before.*role = id;
+  try {
+    const json note = json::parse(text);
+    id = note.at("id").get<std::string>();
+    old = note.value("old", "");
+    before.enable = note.at("enable").get<bool>();
+    for (const Role& role : kRoles) {
+      for (const json& held : note.at("roles")) {
+        if (held == role.name) before.*role.id = id;
+      }
     }
+  } catch (const json::exception&) {
+    id.clear();
   }
-  if (valid_plugin_id(id) && exists(installed(id))) return give_roles_back(before, id);
-  kolva::platform::remove_file(roles_note());
+  if (!valid_plugin_id(id) || !exists(installed(id))) {
+    kolva::platform::remove_file(roles_note());
+    return;
+  }
+  const std::string left = options.host.plugins_dir + "/" + old;
+  if (old.starts_with(id + " (old") && old.find('/') == std::string::npos && exists(left) &&
+      hooks.trash) {
+    hooks.trash(left);
+  }
+  give_roles_back(before, id);
 }
 
 bool Admin::Impl::wait_for_exit(const std::string& id) const {
@@ -117,11 +130,20 @@ void Admin::Impl::commit_job(const HeldImport& import, bool replace_installed) {
 void Admin::Impl::replace(const HeldImport& import) {
   const std::string& id = import.id;
   const std::string target = installed(id);
+  finish_interrupted_replacement();  // its note is about to be written over
+  const std::string old = free_old_name(target);
   const Plugins before = plugins();
   const bool used = settings::models::uses_plugin(before, id);
-  if (used && !take_from_roles(before, id)) return fail("patch_failed");
+  if (!note_roles(before, id, old.substr(old.rfind('/') + 1)) ||
+      (used && !take_from_roles(before, id))) {
+    return fail("patch_failed");
+  }
   const auto give_up = [&](const char* error, const char* detail) {
-    if (used) give_roles_back(before, id);
+    if (used) {
+      give_roles_back(before, id);
+    } else {
+      kolva::platform::remove_file(roles_note());
+    }
     fail(error, detail);
   };
   if (!wait_for_exit(id)) {
@@ -134,19 +156,17 @@ void Admin::Impl::replace(const HeldImport& import) {
   json result = {{"id", id}, {"replaced", true}};
   if (had_old) {
     // From here the file manager can restore it; from the folder of the import it can't.
-    const std::string old = free_old_name(target);
     if (!rename_folder(import.package, old, RENAME_NOREPLACE)) {
       rename_folder(import.package, target, RENAME_EXCHANGE);
       return give_up("replace_failed", "");
     }
     if (!hooks.trash || !hooks.trash(old)) result["left_at"] = old;
   }
-  if (used) {
-    give_roles_back(before, id);
-  } else {
-    reload();
-  }
   finish(result);
+  // Of a plugin without tasks this only lets the host look at it anew.
+  if (!give_roles_back(before, id) && used) {
+    fail("patch_failed", "the plugin was replaced, but its tasks could not be given back yet");
+  }
 }
 
 bool Admin::Impl::remove_to_trash(const std::string& path) const {
@@ -159,9 +179,12 @@ bool Admin::Impl::remove_to_trash(const std::string& path) const {
 void Admin::Impl::delete_job(const std::string& id) {
   const std::string folder = installed(id);
   if (!exists(folder)) return fail("not_found");
+  finish_interrupted_replacement();  // its note is about to be written over
   const Plugins before = plugins();
   const bool used = settings::models::names_plugin(before, id);
-  if (used && !take_from_roles(before, id)) return fail("patch_failed");
+  if (used && (!note_roles(before, id, "") || !take_from_roles(before, id))) {
+    return fail("patch_failed");
+  }
   const auto give_up = [&](const char* error, const std::string& detail) {
     if (used) give_roles_back(before, id);
     fail(error, detail);
@@ -170,7 +193,7 @@ void Admin::Impl::delete_job(const std::string& id) {
     return give_up(stopped ? "stopped" : "trash_failed", "the plugin is still running");
   }
   if (!remove_to_trash(folder)) return give_up("trash_failed", folder);
-  kolva::platform::remove_file(roles_note());
+  if (used) kolva::platform::remove_file(roles_note());
   json result = {{"id", id}};
   const std::string data = options.host.data_dir + "/" + id;
   if (!options.host.data_dir.empty() && !remove_to_trash(data)) result["data_left_at"] = data;

@@ -104,8 +104,10 @@ struct Admin::Impl {
   void commit_job(const HeldImport& import, bool replace);
   void replace(const HeldImport& import);
   void delete_job(const std::string& id);
+  bool note_roles(const Config::PluginsConfig& before, const std::string& id,
+                  const std::string& old) const;
   bool take_from_roles(const Config::PluginsConfig& before, const std::string& id);
-  void give_roles_back(const Config::PluginsConfig& before, const std::string& id);
+  bool give_roles_back(const Config::PluginsConfig& before, const std::string& id);
   void finish_interrupted_replacement();
   std::string roles_note() const;  // the file that remembers emptied roles
   bool wait_for_exit(const std::string& id) const;
@@ -119,6 +121,7 @@ struct Admin::Impl {
   bool agreed(const Question& question);
 };
 
+bool exists(const std::string& path);  // also a link that leads nowhere
 std::string shown_name(const Manifest& manifest);
 std::vector<std::string> declared(const Manifest& manifest);
 

@@ -44,12 +44,14 @@ class PluginAdminTest : public testing::Test {
     hooks.config = [this] { return std::make_shared<const Config>(settings_); };
     hooks.patch = [this](const std::string& text) {
       patches_.push_back(text);
+      if (patches_.size() == failing_patch_) return false;
       const json plugins = json::parse(text)["plugins"];
       settings_.plugins.rank = plugins.value("rank", settings_.plugins.rank);
       settings_.plugins.generation = plugins["generation"];
       return true;
     };
     hooks.trash = [this](const std::string& path) {
+      if (std::exchange(trash_breaks_, false)) throw std::runtime_error("as if killed here");
       trashed_.push_back(fs::path(path).filename());
       return fs::remove_all(path) > 0;
     };
@@ -100,6 +102,8 @@ class PluginAdminTest : public testing::Test {
   Config settings_;
   std::vector<std::string> patches_;
   std::vector<std::string> trashed_;
+  size_t failing_patch_ = 0;  // counted from 1
+  bool trash_breaks_ = false;
   std::string message_;
   bool says_yes_ = true;
   std::function<void()> while_asking_;
@@ -155,6 +159,37 @@ TEST_F(PluginAdminTest, GivesTasksBackAfterACrash) {
   start();
   EXPECT_THAT(patches_, ElementsAre(R"({"plugins":{"rank":"w","enable":true,"generation":1}})"));
   EXPECT_FALSE(kolva::platform::file_exists(folder_ / "plugin_roles.json"));
+}
+
+TEST_F(PluginAdminTest, FinishesABrokenReplacementAtTheNextStart) {
+  for (const bool patch_fails : {true, false}) {
+    SCOPED_TRACE(patch_fails);
+    offer("w.zip", "1");
+    finished({{"op", "import"}, {"file", "w.zip"}});
+    settings_.plugins.rank = "w";
+    patches_.clear();
+    trashed_.clear();
+    failing_patch_ = patch_fails ? 2 : 0;
+    trash_breaks_ = !patch_fails;
+    offer("w.zip", "2");
+    json reply = finished({{"op", "import"}, {"file", "w.zip"}});
+    reply = finished({{"op", "import_commit"}, {"job", reply["job"]}, {"mode", "replace"}});
+    EXPECT_EQ(reply["error"], patch_fails ? "patch_failed" : "failed") << reply;
+    EXPECT_EQ(settings_.plugins.rank, "");
+    start();
+    EXPECT_EQ(settings_.plugins.rank, "w");
+    EXPECT_THAT(trashed_, ElementsAre("w (old)"));
+    EXPECT_EQ(ask({{"op", "list"}})["plugins"][0]["version"], "2");
+    EXPECT_FALSE(kolva::platform::file_exists(folder_ / "plugin_roles.json"));
+  }
+}
+
+TEST_F(PluginAdminTest, StartsWithADamagedNoteOfAReplacement) {
+  for (const char* note : {"", "[]", R"({"id":1,"enable":true,"roles":[]})"}) {
+    ASSERT_TRUE(kolva::platform::write_file_atomically(folder_ / "plugin_roles.json", note));
+    start();
+    EXPECT_FALSE(kolva::platform::file_exists(folder_ / "plugin_roles.json")) << note;
+  }
 }
 
 TEST_F(PluginAdminTest, RefusesBadPackagesAndLeavesNothing) {

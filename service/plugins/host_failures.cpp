@@ -14,7 +14,6 @@ namespace mivora::plugin {
 namespace {
 
 constexpr const char* kStopsAtReload = "; it stops at the next reload and is not started again";
-constexpr const char* kNotAcknowledged = "confirm voice in Settings to use this plugin for ";
 
 std::string seconds(int64_t ms) { return std::to_string((ms + 999) / 1000); }
 

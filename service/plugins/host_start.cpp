@@ -28,7 +28,6 @@ namespace fs = std::filesystem;
 
 constexpr const char* kNotOffered = "the plugin does not offer ";
 constexpr const char* kNotSupported = "a newer Kolva is needed to use this plugin for ";
-constexpr const char* kNotAcknowledged = "confirm voice in Settings to use this plugin for ";
 
 // Names, sizes and times of all in the folder; empty when something can't be read.
 std::string folder_snapshot(const std::string& folder) {

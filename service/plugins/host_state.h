@@ -49,6 +49,7 @@ using ForEach = std::array<T, kCapabilities>;  // by capability
 
 inline constexpr const char* kBadUtf8 =
     "the answer was not valid UTF-8 (an invalid byte or a lone surrogate)";
+inline constexpr const char* kNotAcknowledged = "confirm voice in Settings to use this plugin for ";
 inline constexpr int32_t kMethodNotFound = -32601;
 inline constexpr int32_t kRequestCancelled = -32800;
 

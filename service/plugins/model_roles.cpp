@@ -10,19 +10,6 @@ constexpr size_t kLongestId = 64;
 constexpr int kLastGeneration = 999999;
 constexpr int kMostNumbers = 9999;
 
-struct Role {
-  const char* name;
-  std::string Plugins::*id;
-  bool active = true;  // else the plugin is only set aside
-};
-constexpr Role kRoles[] = {{"next", &Plugins::next},
-                           {"rank", &Plugins::rank},
-                           {"compose", &Plugins::compose},
-                           {"translate", &Plugins::translate},
-                           {"voice", &Plugins::voice},
-                           {"translate_paused", &Plugins::translate_paused, false},
-                           {"voice_paused", &Plugins::voice_paused, false}};
-
 // Ids and names need no escaping.
 std::string patch_of(const std::string& members, int generation) {
   return "{\"plugins\":{" + members + "\"generation\":" + std::to_string(generation) + "}}";

@@ -13,6 +13,20 @@ namespace mivora::settings::models {
 
 using Plugins = Config::PluginsConfig;
 
+// A setting that names a plugin.
+struct Role {
+  const char* name;
+  std::string Plugins::*id;
+  bool active = true;  // else the plugin is only set aside
+};
+inline constexpr Role kRoles[] = {{"next", &Plugins::next},
+                                  {"rank", &Plugins::rank},
+                                  {"compose", &Plugins::compose},
+                                  {"translate", &Plugins::translate},
+                                  {"voice", &Plugins::voice},
+                                  {"translate_paused", &Plugins::translate_paused, false},
+                                  {"voice_paused", &Plugins::voice_paused, false}};
+
 // In one of the five tasks; a plugin that is only set aside doesn't count.
 bool uses_plugin(const Plugins& plugins, const std::string& id);
 bool names_plugin(const Plugins& plugins, const std::string& id);  // that one too
