@@ -106,7 +106,9 @@ int runApplication(const ProductIdentity& identity, int argc, char** argv) {
       .selects = !isStartedByBus || has(component::select),
       .toScreen = fromPixels,
       .activeProgram = activeProgram,
-      .superfluous = &QApplication::quit,
+      // Told while we start, too, when there is no event loop yet to be ended.
+      .superfluous =
+          [] { QMetaObject::invokeMethod(qApp, &QApplication::quit, Qt::QueuedConnection); },
   });
 
   LookupTableWindow table(bus);
