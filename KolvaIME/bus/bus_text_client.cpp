@@ -19,12 +19,12 @@ int64_t unitsOf(std::u16string_view text, unsigned count) {
   return static_cast<int64_t>(at);
 }
 
+}  // namespace
+
 int charactersOf(std::u16string_view text) {
   return static_cast<int>(
       std::count_if(text.begin(), text.end(), [](char16_t c) { return (c & 0xFC00) != 0xDC00; }));
 }
-
-}  // namespace
 
 std::string busText(std::u16string_view text) {
   std::string bytes = platform::utf16_to_utf8(text);

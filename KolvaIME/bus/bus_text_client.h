@@ -30,6 +30,8 @@ class BusOutput {
 
 // Valid UTF-8 for the bus, which ends a program that sends it anything else.
 std::string busText(std::u16string_view text);
+// The bus counts characters, not UTF-16 units.
+int charactersOf(std::u16string_view text);
 
 class BusTextClient : public TextClient {
  public:

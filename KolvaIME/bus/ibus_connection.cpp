@@ -17,7 +17,8 @@
 namespace kolva {
 namespace {
 
-constexpr size_t maximumFields = 64;  // as many as the controller keeps
+// The daemon does not say when a field is gone: the ones not used for longest make room.
+constexpr size_t maximumFields = 64;
 constexpr int kDefaultTimeout = -1;
 
 // Calls a member function from a GLib signal whose last argument is the object.
@@ -37,9 +38,7 @@ IBusText* newPreedit(const MarkedText& marked) {
   IBusText* text = newText(busText(marked.text));
   const std::u16string_view units = marked.text;
   const auto characters = [&](int64_t from, int64_t to) {
-    const auto part = units.substr(from, to - from);
-    return static_cast<guint>(
-        std::count_if(part.begin(), part.end(), [](char16_t c) { return (c & 0xFC00) != 0xDC00; }));
+    return static_cast<guint>(charactersOf(units.substr(from, to - from)));
   };
   constexpr guint red = 0xE01B24;
   constexpr guint grey = 0x808080;
@@ -132,9 +131,8 @@ class IBusConnection::Connection : public BusOutput {
     // get them twice.
     const auto mode =
         current_ && current_->keepsPreedit ? IBUS_ENGINE_PREEDIT_CLEAR : IBUS_ENGINE_PREEDIT_COMMIT;
-    const auto before = std::u16string_view(marked.text).substr(0, marked.cursor);
-    const auto cursor = static_cast<guint>(std::count_if(
-        before.begin(), before.end(), [](char16_t c) { return (c & 0xFC00) != 0xDC00; }));
+    const auto cursor =
+        static_cast<guint>(charactersOf(std::u16string_view(marked.text).substr(0, marked.cursor)));
     ibus_engine_update_preedit_text_with_mode(engine_, newPreedit(marked), cursor, true, mode);
   }
 

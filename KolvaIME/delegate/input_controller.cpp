@@ -37,10 +37,6 @@ InputController::Field& InputController::field(const std::string& name, const Cl
     known->client = client;
     return *known;
   }
-  if (fields_.size() == maximumFields) {
-    close(fields_.back());
-    fields_.pop_back();
-  }
   return fields_.emplace_front(Field{name, environment_.makeAdapter(), client});
 }
 

@@ -14,10 +14,6 @@ namespace kolva {
 
 class InputController {
  public:
-  // The bus does not say when a field is gone: the ones not used for longest make
-  // room.
-  static constexpr size_t maximumFields = 64;
-
   // The environment outlives the controller.
   explicit InputController(AppEnvironment& environment) : environment_(environment) {}
   ~InputController();
@@ -26,8 +22,6 @@ class InputController {
 
   // Hears of fields, keys and menu choices; the rest is left to the caller.
   InputBusEvents events();
-
-  size_t fieldCount() const { return fields_.size(); }
 
  private:
   using Client = std::shared_ptr<TextClient>;

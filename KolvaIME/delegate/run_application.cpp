@@ -5,7 +5,7 @@
 #include <QtWidgets/QApplication>
 #include <algorithm>
 #include <cstdlib>
-#include <memory>
+#include <optional>
 #include <string_view>
 
 #include "KolvaIME/app/log.h"
@@ -70,6 +70,15 @@ Rect fromPixels(const Rect& pixels) {
   return fromQtScreen({pixels.x, pixels.y, pixels.width, pixels.height});
 }
 
+// Where the desktop draws the candidates, the start waits for none of this.
+struct OwnWindows {
+  // Changes come through the event loop: the panel is there by then.
+  const desktop::Appearance appearance{[this] { panel.desktopChanged(); }};
+  CandidatePanel panel{CandidatePanel::Desktop{.isDark = [this] { return appearance.isDark(); }}};
+  PanelCandidateWindow window{panel};
+  PanelStatusIndicator indicator;
+};
+
 }  // namespace
 
 int runApplication(const ProductIdentity& identity, int argc, char** argv) {
@@ -90,20 +99,15 @@ int runApplication(const ProductIdentity& identity, int argc, char** argv) {
       .selects = !isStartedByBus || has(component::select),
       .toScreen = fromPixels,
       .activeProgram = activeProgram,
-      .superfluous = &QApplication::quit,
+      // Told while we start, too, when there is no event loop yet to be ended.
+      .superfluous =
+          [] { QMetaObject::invokeMethod(qApp, &QApplication::quit, Qt::QueuedConnection); },
   });
 
   LookupTableWindow table(bus);
-  std::unique_ptr<CandidatePanel> panel;
-  const desktop::Appearance appearance([&panel] {
-    if (panel) panel->desktopChanged();
-  });
-  panel = std::make_unique<CandidatePanel>(
-      CandidatePanel::Desktop{.isDark = [&appearance] { return appearance.isDark(); }});
-  PanelCandidateWindow window(*panel);
-  PanelStatusIndicator indicator;
   NoStatusIndicator noIndicator;
-  const bool byDesktop = desktopDrawsCandidates();
+  std::optional<OwnWindows> own;
+  if (!desktopDrawsCandidates()) own.emplace();
   const auto showFailure = [](const std::string& title, const std::string& message) {
     desktop::showNotice(title, message,
                         [] { Log::error("the notice of the failed start was not shown"); });
@@ -113,8 +117,8 @@ int runApplication(const ProductIdentity& identity, int argc, char** argv) {
       {
           .controlChannel = identity.controlChannel.value_or(""),
           .bus = &bus,
-          .window = byDesktop ? static_cast<ConfigurableCandidateWindow*>(&table) : &window,
-          .indicator = byDesktop ? static_cast<StatusIndicator*>(&noIndicator) : &indicator,
+          .window = own ? static_cast<ConfigurableCandidateWindow*>(&own->window) : &table,
+          .indicator = own ? static_cast<StatusIndicator*>(&own->indicator) : &noIndicator,
           .showStartFailure = showFailure,
           .applicationCommand =
               [&](MenuCommand command) {

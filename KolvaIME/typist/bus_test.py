@@ -218,6 +218,19 @@ def test_crash(session):
     field.close()
 
 
+def test_second(session):
+    """Of two that were started for the bus, one goes: both would write the user's words."""
+    both = [subprocess.Popen([session.contents + "/MacOS/KolvaIME", "--ibus"],
+                             env=session.environment) for _ in range(2)]
+    try:
+        until("the end of one", lambda: any(p.poll() is not None for p in both))
+        expect(sorted(str(p.poll()) for p in both), ["0", "None"])
+    finally:
+        for process in both:
+            process.terminate()
+            process.wait(LIMIT)
+
+
 def test_broken(session):
     """Without a dictionary letters pass through, and the person hears of it."""
     broken = os.path.join(session.home, "KolvaIME.app/Contents")
