@@ -287,23 +287,29 @@ void apply_word_lists(Dict* pinyin, Dict* wubi) {
   word_lists::apply_locked(pinyin, wubi);
 }
 
-std::string snapshot_word_lists() {
+bool snapshot_word_lists(std::string* text) {
+  text->clear();
   const std::lock_guard lock(word_lists::store_mutex());
   word_lists::Index index;
-  word_lists::load_index(&index);
+  if (!word_lists::load_index(&index)) return false;
   nlohmann::json lists = nlohmann::json::array();
   for (const WordListInfo& info : index) {
     std::string contents;
-    if (!kolva::platform::read_file(word_lists::list_path(info.id), UINT64_MAX, &contents))
-      continue;
+    int error = 0;
+    if (!kolva::platform::read_file(word_lists::list_path(info.id), UINT64_MAX, &contents,
+                                    &error)) {
+      if (error == ENOENT) continue;
+      return false;
+    }
     nlohmann::json list = word_lists::info_json(info);
     list["contents"] = std::move(contents);
     lists.push_back(std::move(list));
   }
-  if (lists.empty()) return {};
+  if (lists.empty()) return true;
   // One broken byte must not cost the backup of all lists.
-  return nlohmann::json{{"format", 1}, {"lists", std::move(lists)}}.dump(
+  *text = nlohmann::json{{"format", 1}, {"lists", std::move(lists)}}.dump(
       -1, ' ', false, nlohmann::json::error_handler_t::replace);
+  return true;
 }
 
 }  // namespace mivora

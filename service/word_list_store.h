@@ -29,7 +29,8 @@ class Dict;
 void apply_word_lists(Dict* pinyin, Dict* wubi);
 
 // All lists with their files as one JSON text for a backup; empty when there are none.
-std::string snapshot_word_lists();
+// False when the index or a list is there but cannot be read.
+bool snapshot_word_lists(std::string* text);
 
 namespace word_lists {
 

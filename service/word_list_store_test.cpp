@@ -116,12 +116,16 @@ TEST_F(WordListStore, WordsReachTheDictionariesWhileTheirListIsOn) {
 }
 
 TEST_F(WordListStore, ABackupCarriesTheFiles) {
-  EXPECT_EQ(snapshot_word_lists(), "");
+  std::string text;
+  EXPECT_TRUE(snapshot_word_lists(&text));
+  EXPECT_EQ(text, "");
   write_index("{\"lists\":[{\"id\":\"gone\"}]}");
-  EXPECT_EQ(snapshot_word_lists(), "");
+  EXPECT_TRUE(snapshot_word_lists(&text));
+  EXPECT_EQ(text, "");
   write_list("a", {{"你好", "ni:hao", "", 1000}});
   write_index("{\"lists\":[{\"id\":\"gone\"},{\"id\":\"a\",\"name\":\"x\"}]}");
-  const auto backup = nlohmann::json::parse(snapshot_word_lists());
+  ASSERT_TRUE(snapshot_word_lists(&text));
+  const auto backup = nlohmann::json::parse(text);
   ASSERT_EQ(backup["lists"].size(), 1u);
   EXPECT_EQ(backup["lists"][0]["name"], "x");
   ResolvedWordList list;

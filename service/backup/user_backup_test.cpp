@@ -103,6 +103,18 @@ TEST_F(UserBackupTest, SavesWhatIsLeftOfDamagedFiles) {
   for (const char* name : names) EXPECT_EQ(user_file(name + std::string(".damaged")), "\t\xFF\t\n");
 }
 
+TEST_F(UserBackupTest, FailsWhenAFileCannotBeRead) {
+  ask(ControlMessageType::wordListRequest, R"({"operation":"add_words","text":"昊天 hao tian"})");
+  const std::string path = folder_ / "all.zip";
+  for (const auto& [file, components] :
+       {std::pair("wordlists/my-zh.tsv", 0x41), std::pair("phrases/phrases.ini", 0x81)}) {
+    EXPECT_THAT(backup("export", path, components), error(0)) << file;
+    std::filesystem::remove(user_ / file);
+    ASSERT_TRUE(kolva::platform::create_directories(user_ / file));  // there, but no text
+    EXPECT_THAT(backup("export", path, components), error(5)) << file;
+  }
+}
+
 TEST_F(UserBackupTest, RefusesDamagedBackupsWhole) {
   const std::string path = folder_ / "a.zip";
   ASSERT_THAT(backup("export", path, 0x03), error(0));
