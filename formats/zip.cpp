@@ -55,17 +55,17 @@ bool inflate_all(const std::function<size_t(char* out, size_t size)>& read, uint
   int state = Z_OK;
   bool welcome = true;
   while (welcome && state == Z_OK) {
-    if (stream.avail_in == 0) {
+    if (stream.avail_in == 0 && packed_size > 0) {
       const size_t wanted = std::min<uint64_t>(in.size(), packed_size);
-      if (wanted == 0 || read(in.data(), wanted) != wanted) break;
+      if (read(in.data(), wanted) != wanted) break;
       packed_size -= wanted;
       stream.next_in = reinterpret_cast<Bytef*>(in.data());
       stream.avail_in = static_cast<uInt>(wanted);
     }
     stream.next_out = reinterpret_cast<Bytef*>(out.data());
     stream.avail_out = static_cast<uInt>(out.size());
+    // With all input read there may still be text to come; without any it is an error.
     state = ::inflate(&stream, Z_NO_FLUSH);
-    if (state == Z_BUF_ERROR) state = Z_OK;
     if (state == Z_OK || state == Z_STREAM_END) {
       welcome = sink(out.data(), out.size() - stream.avail_out);
     }

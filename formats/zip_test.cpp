@@ -41,8 +41,7 @@ TEST(Zip, ReadsWhatItHasPacked) {
 }
 
 // As other programs pack: the same entry with its data deflated.
-TEST(Zip, InflatesWhatOthersHavePacked) {
-  const std::string text(100'000, 'y');
+void expect_inflated(const std::string& text) {
   std::string packed(1000, '\0');
   z_stream stream{};
   ASSERT_EQ(::deflateInit2(&stream, 9, Z_DEFLATED, -MAX_WBITS, 8, Z_DEFAULT_STRATEGY), Z_OK);
@@ -65,8 +64,17 @@ TEST(Zip, InflatesWhatOthersHavePacked) {
   record.crc =
       static_cast<uint32_t>(::crc32_z(0, reinterpret_cast<const Bytef*>(text.data()), text.size()));
   EXPECT_EQ(contents(zip, record), text);
+  record.packed_size -= 1;
+  EXPECT_EQ(contents(zip, record), "damaged");
+  record.packed_size += 1;
   record.size -= 1;
   EXPECT_EQ(contents(zip, record), "damaged");
+}
+
+TEST(Zip, InflatesWhatOthersHavePacked) {
+  expect_inflated(std::string(100'000, 'y'));
+  // The last piece is still to come when all input is read.
+  for (size_t more = 0; more < 300; more += 7) expect_inflated(std::string(131'072 + more, 'y'));
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 
 #include "engine/english/english_lexicon.h"
 #include "engine/wordlists/my_words.h"
+#include "platform/damaged_files.h"
 #include "platform/files.h"
 #include "service/word_list_requests.h"
 
@@ -94,10 +95,7 @@ MyWordList load_my_words(const word_lists::Index& index, std::string_view id) {
     return list;
   list.damaged = true;
   if (kolva::platform::read_file(path, UINT64_MAX, &text)) {
-    if (text.starts_with("\xEF\xBB\xBF")) text.erase(0, 3);
-    if (!parse_word_list_contents(text, &list.words)) {
-      parse_word_list_contents(word_list_contents({.language = language}) + text, &list.words);
-    }
+    parse_word_list_contents(word_lists::readable_list(std::move(text), language), &list.words);
   }
   list.words.language = language;
   return list;
@@ -109,8 +107,7 @@ bool store_my_words(std::string_view id, MyWordList* list, word_lists::Index* in
   ResolvedWordList& words = list->words;
   if (list->damaged) {
     std::string old;
-    if (!kolva::platform::read_file(path, UINT64_MAX, &old) ||
-        !kolva::platform::write_file_atomically(path + ".damaged", old)) {
+    if (!kolva::platform::read_file(path, UINT64_MAX, &old) || !keep_damaged_copy(path, old)) {
       return false;
     }
   }

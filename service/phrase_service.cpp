@@ -50,13 +50,15 @@ void PhraseService::start() {
 
 void PhraseService::stop() { monitor_.stop(); }
 
-std::string snapshot_custom_phrases() {
+bool snapshot_custom_phrases(std::string* text) {
+  text->clear();
   std::vector<CustomPhrase> phrases;
-  read_phrases(&phrases);
-  if (phrases.empty()) return {};
+  if (!read_phrases(&phrases)) return false;
+  if (phrases.empty()) return true;
   // A backup holds only valid text.
-  const std::string text = serialize_custom_phrases(phrases);
-  return kolva::platform::utf16_to_utf8(kolva::platform::utf8_to_utf16(text));
+  *text = kolva::platform::utf16_to_utf8(
+      kolva::platform::utf8_to_utf16(serialize_custom_phrases(phrases)));
+  return true;
 }
 
 bool validate_custom_phrases_backup(std::string_view text) {

@@ -25,8 +25,9 @@ std::string custom_phrases_path();
 // A file that is missing or cannot be read means no phrases.
 void load_custom_phrases();
 
-// For backups. The snapshot is empty when there are no phrases.
-std::string snapshot_custom_phrases();
+// For backups. The snapshot is empty when there are no phrases; false when the file
+// cannot be read.
+bool snapshot_custom_phrases(std::string* text);
 bool validate_custom_phrases_backup(std::string_view text);
 // Adds the phrases that the file lacks; `added` may be null. False when the file
 // cannot be read or written; it then stays as it was.

@@ -54,7 +54,9 @@ TEST_F(PhraseServiceTest, FollowsTheFile) {
 }
 
 TEST_F(PhraseServiceTest, ABackupAddsOnlyWhatIsMissing) {
-  EXPECT_EQ(snapshot_custom_phrases(), "");
+  std::string snapshot;
+  EXPECT_TRUE(snapshot_custom_phrases(&snapshot));
+  EXPECT_EQ(snapshot, "");
   EXPECT_FALSE(validate_custom_phrases_backup("; nothing"));
   uint32_t added = 0;
   EXPECT_TRUE(merge_custom_phrases_backup("a,1=x\nb,2=;y\nz\nb,3=;y\nz", &added));
@@ -62,7 +64,7 @@ TEST_F(PhraseServiceTest, ABackupAddsOnlyWhatIsMissing) {
   EXPECT_THAT(file_text(), StartsWith("\xEF\xBB\xBF; "));
   EXPECT_EQ(phrase("b"), ";y\nz");
 
-  const std::string snapshot = snapshot_custom_phrases();
+  EXPECT_TRUE(snapshot_custom_phrases(&snapshot));
   EXPECT_TRUE(validate_custom_phrases_backup(snapshot));
   write("a,5=x\n; mine\nb,2=;y\nz");
   EXPECT_TRUE(merge_custom_phrases_backup(snapshot, &added));

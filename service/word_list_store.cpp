@@ -12,6 +12,7 @@
 #include "engine/wordlists/extension_words.h"
 #include "engine/wordlists/my_words.h"
 #include "engine/wordlists/word_list_source.h"
+#include "platform/damaged_files.h"
 #include "platform/data_folders.h"
 #include "platform/files.h"
 #include "platform/fnv1a.h"
@@ -273,6 +274,12 @@ std::string checksum_of(std::string_view bytes) {
   return text;
 }
 
+std::string readable_list(std::string bytes, WordListLanguage language) {
+  std::string text = text_from_editor(std::move(bytes));
+  if (ResolvedWordList unused; parse_word_list_contents(text, &unused)) return text;
+  return word_list_contents({.language = language}) + text;
+}
+
 std::string file_checksum(const std::string& path) {
   std::string bytes;
   return kolva::platform::read_file(path, kMaxWordListFileBytes, &bytes) ? checksum_of(bytes) : "";
@@ -287,23 +294,31 @@ void apply_word_lists(Dict* pinyin, Dict* wubi) {
   word_lists::apply_locked(pinyin, wubi);
 }
 
-std::string snapshot_word_lists() {
+bool snapshot_word_lists(std::string* text) {
+  text->clear();
   const std::lock_guard lock(word_lists::store_mutex());
   word_lists::Index index;
-  word_lists::load_index(&index);
+  if (!word_lists::load_index(&index)) return false;
   nlohmann::json lists = nlohmann::json::array();
   for (const WordListInfo& info : index) {
     std::string contents;
-    if (!kolva::platform::read_file(word_lists::list_path(info.id), UINT64_MAX, &contents))
-      continue;
+    int error = 0;
+    if (!kolva::platform::read_file(word_lists::list_path(info.id), UINT64_MAX, &contents,
+                                    &error)) {
+      if (error == ENOENT) continue;
+      return false;
+    }
     nlohmann::json list = word_lists::info_json(info);
-    list["contents"] = std::move(contents);
+    // A restore refuses lists without their first line, and all else with them.
+    list["contents"] = word_lists::readable_list(
+        std::move(contents), info.language == "en" ? WordListLanguage::en : WordListLanguage::zh);
     lists.push_back(std::move(list));
   }
-  if (lists.empty()) return {};
+  if (lists.empty()) return true;
   // One broken byte must not cost the backup of all lists.
-  return nlohmann::json{{"format", 1}, {"lists", std::move(lists)}}.dump(
+  *text = nlohmann::json{{"format", 1}, {"lists", std::move(lists)}}.dump(
       -1, ' ', false, nlohmann::json::error_handler_t::replace);
+  return true;
 }
 
 }  // namespace mivora

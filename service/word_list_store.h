@@ -29,7 +29,8 @@ class Dict;
 void apply_word_lists(Dict* pinyin, Dict* wubi);
 
 // All lists with their files as one JSON text for a backup; empty when there are none.
-std::string snapshot_word_lists();
+// False when the index or a list is there but cannot be read.
+bool snapshot_word_lists(std::string* text);
 
 namespace word_lists {
 
@@ -63,6 +64,8 @@ std::string file_name_of(std::string_view path);
 std::string stem_of(std::string_view file_name);
 std::string first_characters(std::string_view text, size_t count);
 std::string checksum_of(std::string_view bytes);
+// The text of a list's file, also when an editor has changed its encoding or first line.
+std::string readable_list(std::string bytes, WordListLanguage language);
 std::string file_checksum(const std::string& path);  // empty: unreadable or over 64 MiB
 std::string local_time_text();
 

@@ -103,6 +103,10 @@ TEST_F(WordListStore, WordsReachTheDictionariesWhileTheirListIsOn) {
   write_list("on", {{"你好", "ni:hao", "wqvb", 1000}});
   write_list("off", {{"你好", "ni:hao", "", 1000}, {"好", "hao", "", 100}});
   write_index("{\"lists\":[{\"id\":\"on\"},{\"id\":\"off\",\"enabled\":false},{\"id\":\"gone\"}]}");
+  std::string text;
+  ASSERT_TRUE(kolva::platform::read_file(list_path("on"), UINT64_MAX, &text));
+  // As some editors save it.
+  ASSERT_TRUE(kolva::platform::write_file_atomically(list_path("on"), "\xEF\xBB\xBF" + text));
   apply_word_lists(&pinyin, &wubi);
   ASSERT_TRUE(pinyin.extension() && wubi.extension());
   EXPECT_TRUE(pinyin.extension()->contains("你好", "ni:hao"));
@@ -116,12 +120,16 @@ TEST_F(WordListStore, WordsReachTheDictionariesWhileTheirListIsOn) {
 }
 
 TEST_F(WordListStore, ABackupCarriesTheFiles) {
-  EXPECT_EQ(snapshot_word_lists(), "");
+  std::string text;
+  EXPECT_TRUE(snapshot_word_lists(&text));
+  EXPECT_EQ(text, "");
   write_index("{\"lists\":[{\"id\":\"gone\"}]}");
-  EXPECT_EQ(snapshot_word_lists(), "");
+  EXPECT_TRUE(snapshot_word_lists(&text));
+  EXPECT_EQ(text, "");
   write_list("a", {{"你好", "ni:hao", "", 1000}});
   write_index("{\"lists\":[{\"id\":\"gone\"},{\"id\":\"a\",\"name\":\"x\"}]}");
-  const auto backup = nlohmann::json::parse(snapshot_word_lists());
+  ASSERT_TRUE(snapshot_word_lists(&text));
+  const auto backup = nlohmann::json::parse(text);
   ASSERT_EQ(backup["lists"].size(), 1u);
   EXPECT_EQ(backup["lists"][0]["name"], "x");
   ResolvedWordList list;

@@ -8,6 +8,7 @@
 #include "engine/candidates/entry_checks.h"
 #include "engine/lexicon/text_fields.h"
 #include "engine/wordlists/list_text.h"
+#include "platform/damaged_files.h"
 #include "platform/files.h"
 
 namespace mivora {
@@ -128,7 +129,7 @@ bool load_word_list(const std::string& path, ResolvedWordList* list) {
   *list = {};
   std::string text;
   return kolva::platform::read_file(path, UINT64_MAX, &text) &&
-         parse_word_list_contents(text, list);
+         parse_word_list_contents(text_from_editor(std::move(text)), list);
 }
 
 }  // namespace mivora

@@ -47,6 +47,7 @@ bool write_word_list(const std::string& path, const ResolvedWordList& list);
 
 // False for a missing or wrong header; other bad lines are skipped.
 bool parse_word_list_contents(std::string_view text, ResolvedWordList* list);
+// The same of a file, in whatever encoding an editor has saved it.
 bool load_word_list(const std::string& path, ResolvedWordList* list);
 
 // 1 to 64 bytes of printable ASCII with a letter.

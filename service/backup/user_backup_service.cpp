@@ -145,13 +145,16 @@ int UserBackupService::export_backup(const std::string& path, uint32_t component
     }
   }
   const auto add_text = [&](UserBackupComponent component, const char* place, auto snapshot) {
-    if ((components & component) == 0) return;
-    if (std::string text = snapshot(); !text.empty()) {
-      entries.push_back({component, place, std::move(text)});
-    }
+    if ((components & component) == 0) return true;
+    std::string text;
+    if (!snapshot(&text)) return false;
+    if (!text.empty()) entries.push_back({component, place, std::move(text)});
+    return true;
   };
-  add_text(kBackupWordLists, kWordListsPath, snapshot_word_lists);
-  add_text(kBackupPhrases, kPhrasesPath, snapshot_custom_phrases);
+  if (!add_text(kBackupWordLists, kWordListsPath, snapshot_word_lists) ||
+      !add_text(kBackupPhrases, kPhrasesPath, snapshot_custom_phrases)) {
+    return EIO;
+  }
   return write_user_backup_archive(path, entries, summary);
 }
 

@@ -103,6 +103,32 @@ TEST_F(UserBackupTest, SavesWhatIsLeftOfDamagedFiles) {
   for (const char* name : names) EXPECT_EQ(user_file(name + std::string(".damaged")), "\t\xFF\t\n");
 }
 
+TEST_F(UserBackupTest, RestoresAWordListThatAnEditorHasChanged) {
+  ask(ControlMessageType::wordListRequest, R"({"operation":"add_words","text":"昊天 hao tian"})");
+  const std::string list = user_ / "wordlists/my-zh.tsv";
+  const std::string text = user_file("wordlists/my-zh.tsv");
+  for (const std::string& changed :
+       {"\xEF\xBB\xBF" + text, text.substr(text.find('\n') + 1), "\xFF" + text}) {
+    ASSERT_TRUE(kolva::platform::write_file_atomically(list, changed));
+    EXPECT_THAT(backup("export", folder_ / "all.zip", 0x40), error(0));
+    ASSERT_TRUE(kolva::platform::remove_file(list));
+    EXPECT_THAT(backup("import", folder_ / "all.zip", 0x40), error(0));
+    EXPECT_THAT(user_file("wordlists/my-zh.tsv"), HasSubstr("昊天\thao:tian"));
+  }
+}
+
+TEST_F(UserBackupTest, FailsWhenAFileCannotBeRead) {
+  ask(ControlMessageType::wordListRequest, R"({"operation":"add_words","text":"昊天 hao tian"})");
+  const std::string path = folder_ / "all.zip";
+  for (const auto& [file, components] :
+       {std::pair("wordlists/my-zh.tsv", 0x41), std::pair("phrases/phrases.ini", 0x81)}) {
+    EXPECT_THAT(backup("export", path, components), error(0)) << file;
+    std::filesystem::remove(user_ / file);
+    ASSERT_TRUE(kolva::platform::create_directories(user_ / file));  // there, but no text
+    EXPECT_THAT(backup("export", path, components), error(5)) << file;
+  }
+}
+
 TEST_F(UserBackupTest, RefusesDamagedBackupsWhole) {
   const std::string path = folder_ / "a.zip";
   ASSERT_THAT(backup("export", path, 0x03), error(0));

@@ -8,11 +8,11 @@
 #include <array>
 #include <cerrno>
 #include <cstdio>
-#include <filesystem>
 #include <optional>
 #include <string_view>
 
 #include "platform/directories.h"
+#include "platform/linux/process_table.h"
 #include "platform/preferences.h"
 #include "service/datamove/data_folder.h"
 #include "service/datamove/move_status.h"
@@ -132,10 +132,8 @@ std::optional<Record> read_record(const std::string& name) {
 // Whether another process of this program still works on its move.
 bool is_at_work(const std::string& process) {
   if (process == std::to_string(::getpid())) return move_active();
-  std::error_code error;
-  const std::string own = std::filesystem::read_symlink("/proc/self/exe", error);
-  const std::string other = std::filesystem::read_symlink("/proc/" + process + "/exe", error);
-  return !error && other.starts_with(own);  // a replaced program has a longer name
+  const std::string own = kolva::platform::executable_path();
+  return !own.empty() && kolva::platform::process_executable_path(process) == own;
 }
 
 bool exists(const std::string& path) {
