@@ -2,6 +2,8 @@
 
 #include <string>
 
+#include "platform/fnv1a.h"
+
 namespace mivora {
 
 bool CandidateStoreView::entry_is_sound(uint32_t entry) const {
@@ -26,21 +28,14 @@ uint32_t CandidateStoreView::lower_bound(std::string_view wanted) const {
   return low;
 }
 
-// 64-bit FNV-1a.
 uint64_t candidate_store_fingerprint(const CandidateStoreView& view) {
-  uint64_t hash = 0xcbf29ce484222325;
-  const auto add = [&hash](const char* bytes, size_t size) {
-    for (size_t i = 0; i < size; ++i) {
-      hash = (hash ^ static_cast<uint8_t>(bytes[i])) * 0x100000001b3;
-    }
-  };
+  using kolva::platform::fnv1a64;
   std::string counts;
   kolva::platform::append_little(counts, view.entry_count);
   kolva::platform::append_little(counts, view.pool_size);
-  add(counts.data(), counts.size());
-  add(view.entries, size_t{view.entry_count} * CandidateStoreView::kEntrySize);
-  add(view.pool, view.pool_size);
-  return hash;
+  const std::string_view entries(view.entries,
+                                 size_t{view.entry_count} * CandidateStoreView::kEntrySize);
+  return fnv1a64({view.pool, view.pool_size}, fnv1a64(entries, fnv1a64(counts)));
 }
 
 }  // namespace mivora

@@ -142,8 +142,7 @@ class Dict : public UserStores {
   bool write_id_index(const std::string& path) const;
 
  private:
-  // One word by its syllables. The ids are little-endian and unaligned, in the
-  // index file or in `built_ids_`.
+  // One word by its syllables. The ids are little-endian and unaligned.
   struct IdEntry {
     const char* ids;
     uint32_t id_count;
@@ -153,6 +152,24 @@ class Dict : public UserStores {
       return kolva::platform::load_little<uint32_t>(ids + i * sizeof(uint32_t));
     }
     bool begins_with(std::span<const uint32_t> prefix) const;
+  };
+  // The words as the index file holds them, read in place: where each record begins,
+  // and the records. In the order of their ids; of equal ids, the heaviest word first.
+  struct IdEntries {
+    const char* offsets = nullptr;
+    const char* records = nullptr;
+    size_t records_size = 0;
+    size_t count = 0;
+
+    size_t size() const { return count; }
+    bool empty() const { return count == 0; }
+    IdEntry operator[](size_t i) const {
+      using kolva::platform::load_little;
+      const char* record = records + load_little<uint32_t>(offsets + i * sizeof(uint32_t));
+      const auto id_count = load_little<uint32_t>(record);
+      const char* ids = record + sizeof(uint32_t);
+      return {ids, id_count, load_little<uint32_t>(ids + id_count * sizeof(uint32_t))};
+    }
   };
   class IdSearch;
 
@@ -182,8 +199,9 @@ class Dict : public UserStores {
   MappedFile id_index_file_;
   std::vector<std::string> syllabary_;                           // a syllable's id is its place
   std::unordered_map<std::string_view, uint32_t> syllable_ids_;  // views of a mapped file
-  std::vector<IdEntry> id_entries_;  // by ids; of equal ids, the heaviest word first
-  std::string built_ids_;
+  IdEntries id_entries_;  // in the index file, or in these two without one
+  std::string built_offsets_;
+  std::string built_records_;
 
   std::shared_ptr<const ExtensionLexicon> extension_;  // only by atomic load and store
   std::atomic<uint64_t> extension_generation_{0};

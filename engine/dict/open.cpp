@@ -59,10 +59,14 @@ CandidateStoreView read_store(const MappedFile& file) {
   }
   store.entries = file.data() + entries;
   store.pool = file.data() + pool;
-  for (uint32_t i = 0; i < store.entry_count; ++i) {
-    if (!store.entry_is_sound(i)) return {};
-  }
   return store;
+}
+
+bool entries_are_sound(const CandidateStoreView& store) {
+  for (uint32_t i = 0; i < store.entry_count; ++i) {
+    if (!store.entry_is_sound(i)) return false;
+  }
+  return true;
 }
 
 // x.dict.bin gives x.dict.idx. Empty when the path has no such ending.
@@ -118,13 +122,13 @@ bool Dict::open_wubi_bundle(const std::string& dict_path, const std::string& use
   return open_wubi_dict(dict_path, prefix_index_path) && load_user_dict(user_path);
 }
 
-// The fingerprint takes about as long as the index: they are made side by side.
+// The fingerprint takes longer than all the rest, which is done beside it.
 bool Dict::open_files(const std::string& dict_path, const std::function<bool()>& open_index) {
   unload_dict();
   if (file_.open(dict_path)) store_ = read_store(file_);
   if (is_open()) {
     std::future<uint64_t> fingerprint = std::async(candidate_store_fingerprint, store_);
-    const bool indexed = open_index();
+    const bool indexed = entries_are_sound(store_) && open_index();
     store_.fingerprint = fingerprint.get();
     if (indexed) return true;
   }
@@ -150,8 +154,9 @@ void Dict::close() {
 void Dict::unload_id_index() {
   syllabary_.clear();
   syllable_ids_.clear();
-  id_entries_.clear();
-  built_ids_.clear();
+  id_entries_ = {};
+  built_offsets_.clear();
+  built_records_.clear();
   id_index_file_.close();
 }
 
@@ -186,40 +191,41 @@ bool Dict::read_id_index() {
     syllable_ids_[syllable] = i;
   }
 
-  id_entries_.reserve(word_count);
+  const IdEntries entries{file.data() + offsets_begin, file.data() + records_begin, records_size,
+                          word_count};
   for (uint32_t i = 0; i < word_count; ++i) {
     const uint32_t offset = number_at(file, offsets_begin + size_t{4} * i);
     if (!within(offset, 8, records_size)) return false;
-    const char* record = file.data() + records_begin + offset;
-    const uint32_t id_count = load_little<uint32_t>(record);
-    const uint64_t ids_size = uint64_t{4} * id_count;
-    if (!within(offset, 8 + ids_size, records_size)) return false;
-    const uint32_t entry = load_little<uint32_t>(record + 4 + ids_size);
-    if (entry >= store_.entry_count) return false;
-    id_entries_.push_back({record + 4, id_count, entry});
+    const uint64_t ids_size = uint64_t{4} * load_little<uint32_t>(entries.records + offset);
+    if (!within(offset, 8 + ids_size, records_size) || entries[i].entry >= store_.entry_count) {
+      return false;
+    }
   }
+  id_entries_ = entries;
   return true;
 }
 
 void Dict::build_id_index() {
   unload_id_index();
-  std::vector<size_t> begins;  // in `built_ids_`, which moves while it grows
+  std::string all_ids;
+  std::vector<size_t> begins;  // in `all_ids`, which moves while it grows
+  std::vector<IdEntry> words;
   for (uint32_t entry = 0; entry < store_.entry_count; ++entry) {
-    const size_t begin = built_ids_.size();
-    for_each_syllable(store_.reading(entry), [this](std::string_view syllable) {
+    const size_t begin = all_ids.size();
+    for_each_syllable(store_.reading(entry), [&](std::string_view syllable) {
       const auto [found, added] =
           syllable_ids_.try_emplace(syllable, static_cast<uint32_t>(syllabary_.size()));
       if (added) syllabary_.emplace_back(syllable);
-      append_little(built_ids_, found->second);
+      append_little(all_ids, found->second);
     });
-    const size_t id_count = (built_ids_.size() - begin) / sizeof(uint32_t);
+    const size_t id_count = (all_ids.size() - begin) / sizeof(uint32_t);
     if (id_count == 0) continue;
     begins.push_back(begin);
-    id_entries_.push_back({nullptr, static_cast<uint32_t>(id_count), entry});
+    words.push_back({nullptr, static_cast<uint32_t>(id_count), entry});
   }
-  for (size_t i = 0; i < begins.size(); ++i) id_entries_[i].ids = built_ids_.data() + begins[i];
+  for (size_t i = 0; i < begins.size(); ++i) words[i].ids = all_ids.data() + begins[i];
 
-  std::sort(id_entries_.begin(), id_entries_.end(), [this](const IdEntry& a, const IdEntry& b) {
+  std::sort(words.begin(), words.end(), [this](const IdEntry& a, const IdEntry& b) {
     const uint32_t common = std::min(a.id_count, b.id_count);
     for (uint32_t i = 0; i < common; ++i) {
       if (a.id(i) != b.id(i)) return a.id(i) < b.id(i);
@@ -229,6 +235,14 @@ void Dict::build_id_index() {
     const int32_t weight_b = store_.weight(b.entry);
     return weight_a != weight_b ? weight_a > weight_b : a.entry < b.entry;
   });
+
+  for (const IdEntry& word : words) {
+    append_little(built_offsets_, static_cast<uint32_t>(built_records_.size()));
+    append_little(built_records_, word.id_count);
+    built_records_.append(word.ids, size_t{word.id_count} * sizeof(uint32_t));
+    append_little(built_records_, word.entry);
+  }
+  id_entries_ = {built_offsets_.data(), built_records_.data(), built_records_.size(), words.size()};
 }
 
 bool Dict::create_test_dict(const std::string& path,
@@ -267,20 +281,15 @@ bool Dict::write_id_index(const std::string& path) const {
     append_little(syllables, static_cast<uint32_t>(pool.size()));
     pool.append(syllable).push_back('\0');
   }
-  std::string offsets;
-  std::string records;
-  for (const IdEntry& word : id_entries_) {
-    append_little(offsets, static_cast<uint32_t>(records.size()));
-    append_little(records, word.id_count);
-    records.append(word.ids, size_t{word.id_count} * sizeof(uint32_t));
-    append_little(records, word.entry);
-  }
   std::string file(kIdIndexMagic, sizeof(kIdIndexMagic));
   for (const size_t number : {size_t{kIdIndexVersion}, syllabary_.size(), pool.size(),
-                              id_entries_.size(), records.size()}) {
+                              id_entries_.count, id_entries_.records_size}) {
     append_little(file, static_cast<uint32_t>(number));
   }
-  return kolva::platform::write_file_atomically(path, file + syllables + pool + offsets + records);
+  file += syllables + pool;
+  file.append(id_entries_.offsets, id_entries_.count * sizeof(uint32_t));
+  file.append(id_entries_.records, id_entries_.records_size);
+  return kolva::platform::write_file_atomically(path, file);
 }
 
 }  // namespace mivora

@@ -58,6 +58,13 @@ TEST_F(ShortCodes, AnswerWithTheBestWordsOfAKey) {
   EXPECT_EQ(hello.weight, 900);
 }
 
+TEST_F(ShortCodes, LeaveOutRunsOfWordsUnlessTheyAreWordsToo) {
+  open({{"充电宝", "chong:dian:bao", 300},
+        {"充电宝", "chong:dian:bao", 90, true},
+        {"从电报", "cong:dian:bao", 500, true}});
+  EXPECT_THAT(look_up("cdb"), ElementsAre("充电宝"));
+}
+
 TEST_F(ShortCodes, PassOnThatAListIsComplete) {
   open({{"你", "ni", 5}, {"啊", "a", 7}});
   bool authoritative = true;

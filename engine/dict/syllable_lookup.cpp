@@ -192,7 +192,7 @@ class Dict::IdSearch {
   }
 
  private:
-  const IdEntry& entry() const { return dict_.id_entries_[at_]; }
+  IdEntry entry() const { return dict_.id_entries_[at_]; }
   bool more() const { return at_ < dict_.id_entries_.size() && entry().begins_with(ids_); }
 
   bool out_of_time(uint32_t step) {
@@ -343,7 +343,7 @@ bool Dict::lookup_exact_span(std::span<const uint32_t> ids, size_t begin, size_t
   bool falling = true;
   int32_t last_score = std::numeric_limits<int32_t>::max();
   for (; at < id_entries_.size(); ++at) {
-    const IdEntry& found = id_entries_[at];
+    const IdEntry found = id_entries_[at];
     if (found.id_count != span.size() || !found.begins_with(span)) break;
     if (stats->scans >= limits.max_scans) {
       stats->truncated = true;

@@ -111,6 +111,9 @@ bool write_pinyin_dict(const std::string& stem, std::vector<DictWord> words) {
   for (const DictWord& word : words) {
     if (word.is_run) runs.insert(word_id(word.text, word.code));
   }
+  for (const DictWord& word : words) {
+    if (!word.is_run) runs.erase(word_id(word.text, word.code));  // 充电宝 is a word all the same
+  }
   if (!write_dict(path, std::move(words))) return false;
   // Without the old index file, the dictionary makes its index anew.
   mivora::MappedFile::rename_away(stem + ".dict.idx");
