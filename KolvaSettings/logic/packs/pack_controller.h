@@ -122,6 +122,7 @@ class PackController : public Observable, public std::enable_shared_from_this<Pa
   PackRow* findRow(const std::string& pair);
   ModelCard* findCard(const PackSubject& subject);
   bool isIdle(const PackSubject& subject) const;
+  std::vector<std::string> installedPairs() const;
   void setActivity(const PackSubject& subject, PackActivity activity);
   GlossaryStore glossaries(const std::string& folder) const;
   static ModelStore models(const std::string& folder, const PackSubject& subject);
@@ -137,6 +138,7 @@ class PackController : public Observable, public std::enable_shared_from_this<Pa
 
   Job start(const Subjects& subjects, PackActivity activity, bool onlyChecks);
   void release(const Subjects& subjects, uint64_t token);
+  bool isCurrent(const PackSubject& subject, uint64_t token) const;
   PackProgress progressOf(const PackSubject& subject, uint64_t token, bool importing);
   Task<void> seeded();
 
@@ -156,7 +158,8 @@ class PackController : public Observable, public std::enable_shared_from_this<Pa
   Task<void> runImport(std::string path, PackImportPlace place);
   Task<void> importModel(OfflinePackage package);
   Task<void> importGlossaries(OfflinePackage package);
-  Task<std::optional<PackError>> importGlossary(OfflinePackage package, GlossaryPackInfo info);
+  enum class Imported { done, failed, cancelled };
+  Task<Imported> importGlossary(OfflinePackage package, GlossaryPackInfo info);
 
   const Parts parts_;
   PackDownloader downloader_;
@@ -173,7 +176,7 @@ class PackController : public Observable, public std::enable_shared_from_this<Pa
 
   std::map<PackSubject, Running> running_;
   uint64_t nextToken_ = 0;
-  uint64_t nextID_ = 0;  // of questions and notices
+  uint64_t nextID_ = 0;                       // of questions and notices
   std::map<PackSubject, ModelPlan> checked_;  // by the last check of a model
   struct PendingImport {
     OfflinePackage package;

@@ -3,6 +3,7 @@
 // The threads on which packs are fetched and installed. They give way to everything
 // else on the machine, and none outlives this object. Main thread only.
 
+#include <atomic>
 #include <functional>
 #include <list>
 #include <memory>
