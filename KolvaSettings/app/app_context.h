@@ -11,18 +11,20 @@
 
 namespace kolva::settings {
 
+class FakeBackend;
 class InputSources;
 
 class AppContext {
  public:
-  // Options: "--fake-backend", "--control-socket PATH", "--channel NAME", "--ui-dir DIR",
-  // "--page ID", "--guide".
+  // Options: "--selftest" and "--fake-backend", which do without an input method,
+  // "--control-socket PATH", "--channel NAME", "--ui-dir DIR", "--page ID", "--guide".
   explicit AppContext(const std::vector<std::string>& arguments);
   ~AppContext();
 
   const PageParts& parts() const { return parts_; }
   const std::string& identifier() const { return identifier_; }
-  StagingArea& staging() { return *staging_; }
+  StagingArea& staging() const { return *parts_.staging; }
+  FakeBackend* fake() const { return fake_.get(); }  // null with a real input method
 
   // Loads the settings and follows them.
   void open();
@@ -30,7 +32,7 @@ class AppContext {
  private:
   std::string identifier_;  // of this application; empty outside a bundle
   PageParts parts_;
-  std::shared_ptr<StagingArea> staging_;
+  std::shared_ptr<FakeBackend> fake_;
   std::unique_ptr<InputSources> sources_;
 };
 
