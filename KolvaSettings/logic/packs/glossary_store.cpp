@@ -3,13 +3,15 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <mutex>
 
 #include "KolvaSettings/logic/packs/glossary_catalog.h"
 #include "KolvaSettings/logic/packs/pack_files.h"
 #include "KolvaSettings/logic/state/json_value.h"
-#include "formats/glossary_header.h"
+#include "formats/glossary.h"
+#include "platform/little_endian.h"
 
 namespace kolva::settings {
 namespace {
@@ -17,34 +19,27 @@ namespace {
 constexpr size_t largestState = 1 << 20;
 constexpr std::string_view ending = ".gloss";
 
-struct OpenGlossary {
+// Of the pair, in the format that we read; whole or not.
+std::optional<mivora::GlossaryHeader> readPair(const std::string& path, const std::string& source,
+                                               const std::string& target) {
   mivora::GlossaryHeader header;
-  uint64_t size = 0;
-};
-
-std::optional<OpenGlossary> readHeader(const std::string& path) {
-  const auto size = PackFiles::size(path);
-  const PackFiles::Fd file = PackFiles::openRegular(path);
-  char bytes[mivora::kGlossaryHeaderSize];
-  if (!size || !file || ::pread(file.get(), bytes, sizeof bytes, 0) != sizeof bytes) return {};
-  auto header = mivora::read_glossary_header({bytes, sizeof bytes});
-  if (!header) return {};
-  return OpenGlossary{std::move(*header), *size};
-}
-
-// Of the pair, in the format that we read.
-std::optional<OpenGlossary> readPair(const std::string& path, const std::string& source,
-                                     const std::string& target) {
-  auto found = readHeader(path);
-  if (!found || found->header.format != mivora::kGlossaryFormat || found->header.source != source ||
-      found->header.target != target) {
+  if (!mivora::Glossary::read_header(path, &header) || header.source != source ||
+      header.target != target) {
     return {};
   }
-  return found;
+  return header;
 }
 
-bool isWhole(const std::optional<OpenGlossary>& glossary) {
-  return glossary && glossary->header.fits(glossary->size);
+bool isWhole(const std::string& path) { return mivora::Glossary().open(path); }
+
+// Written for a later version of this program.
+bool isNewerFormat(const std::string& path) {
+  const PackFiles::Fd file = PackFiles::openRegular(path);
+  std::array<char, 10> start;
+  return file &&
+         ::pread(file.get(), start.data(), start.size(), 0) == static_cast<ssize_t>(start.size()) &&
+         std::string_view(start.data(), start.size()).starts_with(mivora::kGlossaryMagic) &&
+         platform::load_little<uint16_t>(start.data() + 8) > mivora::kGlossaryFormat;
 }
 
 struct Builtin {
@@ -57,8 +52,8 @@ std::optional<Builtin> findBuiltin(const GlossaryStore& store, const std::string
   if (!store.builtinFolder) return {};
   std::string path = *store.builtinFolder + "/" + GlossaryCatalog::id(source, target) + ".gloss";
   const auto found = readPair(path, source, target);
-  if (!isWhole(found) || found->header.version == 0) return {};
-  return Builtin{std::move(path), found->header.version};
+  if (!found || found->version == 0 || !isWhole(path)) return {};
+  return Builtin{std::move(path), found->version};
 }
 
 PackResult<JSONValue> readState(const GlossaryStore& store) {
@@ -133,9 +128,11 @@ PackResult<void> GlossaryStore::prepare() const {
 
 std::optional<InstalledGlossary> GlossaryStore::installed(const std::string& source,
                                                           const std::string& target) const {
-  const auto found = readPair(path(source, target), source, target);
-  if (!found) return {};
-  return InstalledGlossary{found->header.version, found->header.entries, found->size};
+  const std::string file = path(source, target);
+  const auto found = readPair(file, source, target);
+  const auto size = PackFiles::size(file);
+  if (!found || !size) return {};
+  return InstalledGlossary{found->version, found->entries, *size};
 }
 
 std::optional<uint32_t> GlossaryStore::builtinVersion(const std::string& source,
@@ -167,10 +164,7 @@ PackResult<std::vector<std::string>> GlossaryStore::seedBuiltins(
     const std::string at = path(source, target);
     // Nobody knows then what the user has removed.
     if (!removed && !PackFiles::exists(at)) continue;
-    if (const auto there = readHeader(at);
-        there && there->header.format > mivora::kGlossaryFormat) {
-      continue;
-    }
+    if (isNewerFormat(at)) continue;
     if (const auto there = installed(source, target); there && there->version >= builtin->version) {
       continue;
     }
@@ -183,7 +177,7 @@ PackResult<std::vector<std::string>> GlossaryStore::seedBuiltins(
 
 PackResult<void> GlossaryStore::install(const std::string& file, const std::string& source,
                                         const std::string& target) const {
-  if (!isWhole(readPair(file, source, target))) {
+  if (!readPair(file, source, target) || !isWhole(file)) {
     ::unlink(file.c_str());
     return PackError::invalid();
   }

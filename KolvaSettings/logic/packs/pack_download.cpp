@@ -21,7 +21,8 @@ using PackFiles::Fd;
 constexpr double reportInterval = 0.1;  // seconds
 
 bool isSameFile(int file, const std::string& path) {
-  struct stat opened {}, named {};
+  struct stat opened {
+  }, named{};
   return ::fstat(file, &opened) == 0 && ::stat(path.c_str(), &named) == 0 &&
          opened.st_dev == named.st_dev && opened.st_ino == named.st_ino;
 }
@@ -88,8 +89,8 @@ class PartSink : public PackSink {
       }
     }
     const std::string type = platform::ascii_lower(response.header("content-type").value_or(""));
-    answer.html = type.compare(std::min(type.find_first_not_of(" \t"), type.size()), 9,
-                               "text/html") == 0;
+    answer.html =
+        type.compare(std::min(type.find_first_not_of(" \t"), type.size()), 9, "text/html") == 0;
     reply_ = classify(answer, done_, size_);
     if (!isUseful()) return false;
     if (reply_ == PackReply::restart && done_ > 0) {

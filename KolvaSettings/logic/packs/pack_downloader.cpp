@@ -51,8 +51,7 @@ PackResult<std::string> fetch(const PackDownloader& downloader, const std::strin
   if (!downloader.trust.allows(url)) return PackError::invalid();
   if (stop.stop_requested()) return PackError::cancelled();
   MemorySink sink(limit);
-  const bool isWhole =
-      downloader.transport->transfer(downloader.request(url, timeout), sink, stop);
+  const bool isWhole = downloader.transport->transfer(downloader.request(url, timeout), sink, stop);
   if (stop.stop_requested()) return PackError::cancelled();
   return sink.take(isWhole);
 }
@@ -128,7 +127,7 @@ PackResult<Found<T>> race(const PackDownloader& downloader, const std::string& p
     const std::vector<PackError> errors = all.errors;
     lock.unlock();
     for (std::jthread& source : sources) source.request_stop();
-    sources.clear();          // waits for both
+    sources.clear();      // waits for both
     all.errors = errors;  // not those of the stop
   }
   if (stop.stop_requested()) return PackError::cancelled();

@@ -6,7 +6,7 @@
 
 #include "KolvaSettings/logic/packs/release_version.h"
 #include "KolvaSettings/logic/state/json_value.h"
-#include "formats/glossary_header.h"
+#include "formats/glossary.h"
 #include "formats/installed_model.h"
 
 namespace kolva::settings {
@@ -96,9 +96,7 @@ uint64_t VoiceManifest::totalSize() const {
 
 namespace PackManifests {
 
-bool isSafeName(std::string_view name, size_t limit) {
-  return mivora::safe_file_name(name, limit);
-}
+bool isSafeName(std::string_view name, size_t limit) { return mivora::safe_file_name(name, limit); }
 
 std::optional<std::vector<GlossaryPackInfo>> glossary(std::string_view bytes) {
   const auto document = JSONValue::parsed(bytes);
@@ -124,8 +122,8 @@ std::optional<TranslatorManifest> translator(std::string_view bytes) {
       model->file.size() == ending.size()) {
     return {};
   }
-  TranslatorManifest manifest{*version, document->text("name"), *minApp, document->text("prompt"),
-                              *model,   {}};
+  TranslatorManifest manifest{
+      *version, document->text("name"), *minApp, document->text("prompt"), *model, {}};
   if (manifest.name.size() > longestShownName) manifest.name.clear();
   return manifest;
 }
