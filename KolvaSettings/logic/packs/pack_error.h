@@ -51,7 +51,9 @@ struct PackError {
     return made;
   }
   static PackError lastDisk() { return disk(errno); }
-  static PackError needsApp(std::string version) { return with(Kind::needsApp, std::move(version)); }
+  static PackError needsApp(std::string version) {
+    return with(Kind::needsApp, std::move(version));
+  }
   static PackError stateUnreadable(std::string path) {
     return with(Kind::stateUnreadable, std::move(path));
   }

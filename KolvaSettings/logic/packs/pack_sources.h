@@ -80,11 +80,11 @@ struct PackCandidate {
   std::string url;
   bool usable = true;
   bool wrongFile = false;
-  bool connected = false;  // one of its answers was of use
-  bool supplied = false;   // at least one byte
+  bool connected = false;   // one of its answers was of use
+  bool supplied = false;    // at least one byte
   bool restsFirst = false;  // it was busy: wait before it is asked again
-  int stalls = 0;          // failures without progress, one after the other
-  uint64_t furthest = 0;   // how far the file was after one of its requests broke off
+  int stalls = 0;           // failures without progress, one after the other
+  uint64_t furthest = 0;    // how far the file was after one of its requests broke off
   int reconnects = 0;
   double time = 0;  // spent on it, waiting included
   uint64_t bytes = 0;

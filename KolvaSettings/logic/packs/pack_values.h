@@ -22,7 +22,7 @@ namespace kolva::settings {
 struct PackSubject {
   enum class Kind { glossary, translator, voice };
   Kind kind = Kind::translator;
-  std::string pair;  // of `glossary`: "zh-en"
+  std::string pair;                                   // of `glossary`: "zh-en"
   VoiceModelKind model = VoiceModelKind::senseVoice;  // of `voice`
 
   static PackSubject glossary(std::string pair) { return {Kind::glossary, std::move(pair)}; }
@@ -96,7 +96,9 @@ struct ModelCard {
   bool hasLeftovers = false;
 
   bool canRemove() const { return (installed || hasLeftovers) && activity.isIdle(); }
-  bool hasUpdate() const { return installed && remoteVersion && installed->version < *remoteVersion; }
+  bool hasUpdate() const {
+    return installed && remoteVersion && installed->version < *remoteVersion;
+  }
   std::string shownRemote() const;
   PackButton button() const;
   LocalText status() const;
