@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "KolvaSettings/app/input_sources.h"
+#include "KolvaSettings/app/pack_https.h"
 #include "KolvaSettings/logic/channel/socket_backend.h"
 #include "KolvaSettings/logic/fakes/fake_backend.h"
 #include "KolvaSettings/logic/fakes/fake_scheme_tool.h"
@@ -123,16 +124,22 @@ AppContext::AppContext(const std::vector<std::string>& arguments) {
   parts_.text = std::make_shared<Localizer>(
       optionValue(arguments, "--ui-dir").value_or(bundle + "/Contents/Resources/ui"));
   parts_.text->follow(parts_.model);
+  const PackApplication application = isFake ? PackApplication() : PackApplication::around(bundle);
+  parts_.packs = std::make_shared<PackController>(
+      PackController::Parts{parts_.folder, application, parts_.version, makePackTransport()});
+  parts_.packs->opened(arguments);
   // The characters' readings lie among the input method's data.
   parts_.search = std::make_shared<SearchController>(fs::path(bundle).parent_path().parent_path() /
                                                      "Resources/data/uv_chars.tsv");
 }
 
-AppContext::~AppContext() = default;
+AppContext::~AppContext() { parts_.packs->close(); }
 
 void AppContext::open() {
+  parts_.packs->checkWhenOpened(parts_.model);
   parts_.model->observeBackend();
   parts_.model->load();
+  parts_.packs->load();
 }
 
 }  // namespace kolva::settings

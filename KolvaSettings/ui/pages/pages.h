@@ -8,6 +8,7 @@
 #include "KolvaSettings/logic/channel/staging_area.h"
 #include "KolvaSettings/logic/guide/guide_controller.h"
 #include "KolvaSettings/logic/navigation/router.h"
+#include "KolvaSettings/logic/packs/pack_controller.h"
 #include "KolvaSettings/logic/phrases/phrase_folder.h"
 #include "KolvaSettings/logic/search/search_controller.h"
 #include "KolvaSettings/logic/settings/config_model.h"
@@ -23,6 +24,7 @@ struct PageParts {
   std::shared_ptr<Localizer> text;
   std::shared_ptr<GuideController> guide;
   std::shared_ptr<SearchController> search;
+  std::shared_ptr<PackController> packs;
 
   // For controllers of the user's files.
   std::shared_ptr<ControlRequester> requester;
