@@ -67,10 +67,10 @@ AppContext::AppContext(const std::vector<std::string>& arguments) {
   };
   const bool isFake = has("--fake-backend") || has("--selftest");
   const std::string bundle = bundleFolder();
-  const mivora::InfoPlist info = readInfo(bundle);
+  info_ = readInfo(bundle);
   const auto value = [&](const char* key) -> std::optional<std::string> {
-    const auto found = info.find(key);
-    return found == info.end() ? std::nullopt : std::optional(found->second);
+    const auto found = info_.find(key);
+    return found == info_.end() ? std::nullopt : std::optional(found->second);
   };
   identifier_ = value("CFBundleIdentifier").value_or("");
   parts_.version = value("CFBundleShortVersionString").value_or("");
@@ -85,7 +85,7 @@ AppContext::AppContext(const std::vector<std::string>& arguments) {
     parts_.skinTool = std::make_shared<FakeSkinTool>();
     parts_.schemeTool = std::make_shared<FakeSchemeTool>();
   } else {
-    const auto path = ControlChannelConfig::socketPath(arguments, info);
+    const auto path = ControlChannelConfig::socketPath(arguments, info_);
     const auto socket =
         std::make_shared<SocketBackend>(path, BackendInfo{parts_.version, /*build=*/""});
     backend = socket;
