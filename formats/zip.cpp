@@ -18,9 +18,14 @@ namespace {
 constexpr uint32_t kLocalHeader = 0x04034b50;
 constexpr uint32_t kDirectoryEntry = 0x02014b50;
 constexpr uint32_t kDirectoryEnd = 0x06054b50;
+constexpr uint32_t kZip64Locator = 0x07064b50;
+constexpr uint32_t kZip64DirectoryEnd = 0x06064b50;
 constexpr size_t kLocalHeaderSize = 30;
 constexpr size_t kDirectoryEntrySize = 46;
 constexpr size_t kDirectoryEndSize = 22;
+constexpr size_t kZip64LocatorSize = 20;
+constexpr size_t kZip64DirectoryEndSize = 56;
+constexpr uint64_t kMostEntries = 65535;
 constexpr size_t kLongestComment = 65535;
 constexpr uint64_t kLargestDirectory = 32 << 20;
 constexpr uint32_t kInZip64Field = 0xFFFFFFFF;
@@ -112,10 +117,30 @@ bool ZipReader::open(ReadAt read, uint64_t size) {
     const uint16_t count = load_little<uint16_t>(end + 10);
     const bool one_disk =
         load_little<uint16_t>(end + 4) == 0 && load_little<uint16_t>(end + 8) == count;
-    return one_disk &&
-           read_directory(load_little<uint32_t>(end + 16), load_little<uint32_t>(end + 12), count);
+    const uint32_t directory_size = load_little<uint32_t>(end + 12);
+    const uint32_t offset = load_little<uint32_t>(end + 16);
+    if (count == 0xFFFF || directory_size == kInZip64Field || offset == kInZip64Field) {
+      return one_disk && read_zip64_directory(size - tail.size() + at);
+    }
+    return one_disk && read_directory(offset, directory_size, count);
   }
   return false;
+}
+
+// Where the directory of a large file is stands in a record of its own, to which the
+// bytes before the end lead.
+bool ZipReader::read_zip64_directory(uint64_t end) {
+  std::array<char, kZip64LocatorSize> locator;
+  std::array<char, kZip64DirectoryEndSize> record;
+  if (end < locator.size() || !read_exactly(end - locator.size(), locator.data(), locator.size()) ||
+      load_little<uint32_t>(locator.data()) != kZip64Locator ||
+      !read_exactly(load_little<uint64_t>(locator.data() + 8), record.data(), record.size()) ||
+      load_little<uint32_t>(record.data()) != kZip64DirectoryEnd) {
+    return false;
+  }
+  const uint64_t count = load_little<uint64_t>(record.data() + 32);
+  return count <= kMostEntries && read_directory(load_little<uint64_t>(record.data() + 48),
+                                                 load_little<uint64_t>(record.data() + 40), count);
 }
 
 bool ZipReader::read_exactly(uint64_t offset, void* out, size_t size) const {

@@ -3,7 +3,7 @@
 // Zip files: what they say of themselves, without trusting it. Nothing here decides
 // whether an entry is welcome; formats/safe_zip.h does, for archives from outside.
 //
-// Reads up to 4 GiB and 65,535 entries, stored or deflated.
+// Reads up to 65,535 entries, stored or deflated, of any size.
 
 #include <cstdint>
 #include <functional>
@@ -61,6 +61,7 @@ class ZipReader {
 
  private:
   bool read_exactly(uint64_t offset, void* out, size_t size) const;
+  bool read_zip64_directory(uint64_t end);
   bool read_directory(uint64_t offset, uint64_t size, size_t count);
   uint64_t data_offset(const ZipRecord& record) const;  // 0: outside the file
 

@@ -8,6 +8,8 @@
 #include "KolvaSettings/app/input_sources.h"
 #include "KolvaSettings/logic/channel/socket_backend.h"
 #include "KolvaSettings/logic/fakes/fake_backend.h"
+#include "KolvaSettings/logic/fakes/fake_scheme_tool.h"
+#include "KolvaSettings/logic/fakes/fake_skin_tool.h"
 #include "desktop/open.h"
 #include "formats/info_plist.h"
 #include "platform/directories.h"
@@ -20,6 +22,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr uint64_t largestInfoPlist = 1 << 20;
+constexpr double dataFolderTimeout = 15;  // seconds
 
 // The folder "KolvaSettings.app" that this program lies in.
 std::string bundleFolder() {
@@ -61,29 +64,40 @@ AppContext::AppContext(const std::vector<std::string>& arguments) {
   const auto has = [&](const char* option) {
     return std::find(arguments.begin(), arguments.end(), option) != arguments.end();
   };
-  const bool isFake = has("--fake-backend");
+  const bool isFake = has("--fake-backend") || has("--selftest");
   const std::string bundle = bundleFolder();
-  const mivora::InfoPlist info = readInfo(bundle);
+  info_ = readInfo(bundle);
   const auto value = [&](const char* key) -> std::optional<std::string> {
-    const auto found = info.find(key);
-    return found == info.end() ? std::nullopt : std::optional(found->second);
+    const auto found = info_.find(key);
+    return found == info_.end() ? std::nullopt : std::optional(found->second);
   };
   identifier_ = value("CFBundleIdentifier").value_or("");
   parts_.version = value("CFBundleShortVersionString").value_or("");
 
   std::shared_ptr<SettingsBackend> backend;
-  std::optional<std::string> stagingRoot = StagingArea::fakeRoot();
-  std::optional<InputMethodHost> host;
+  std::optional<InputMethodHost>& host = parts_.host;
   if (isFake) {
-    backend = std::make_shared<FakeBackend>();
+    backend = fake_ = std::make_shared<FakeBackend>();
+    parts_.requester = fake_;
+    parts_.staging = std::make_shared<StagingArea>(StagingArea::fakeRoot());
+    parts_.folder = FixedPhraseFolder::fake();
+    parts_.skinTool = std::make_shared<FakeSkinTool>();
+    parts_.schemeTool = std::make_shared<FakeSchemeTool>();
   } else {
-    const auto socket = ControlChannelConfig::socketPath(arguments, info);
-    backend = std::make_shared<SocketBackend>(
-        socket, BackendInfo{value("CFBundleShortVersionString").value_or(""), ""});
-    stagingRoot = StagingArea::rootForSocketPath(socket);
+    const auto path = ControlChannelConfig::socketPath(arguments, info_);
+    const auto socket =
+        std::make_shared<SocketBackend>(path, BackendInfo{parts_.version, /*build=*/""});
+    backend = socket;
+    parts_.requester = socket;
+    parts_.staging = std::make_shared<StagingArea>(StagingArea::rootForSocketPath(path));
+    parts_.folder =
+        std::make_shared<InputMethodPhraseFolder>(DataFolderClient(socket, dataFolderTimeout));
     host = InputMethodHost::locate(bundle, identifier_);
+    if (host) {
+      parts_.skinTool = ProcessHelperTool::skin(host->url);
+      parts_.schemeTool = ProcessHelperTool::scheme(host->url);
+    }
   }
-  staging_ = std::make_shared<StagingArea>(stagingRoot);
 
   parts_.model = std::make_shared<ConfigModel>(backend);
   GuideController::Parts guide;

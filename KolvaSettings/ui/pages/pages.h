@@ -4,8 +4,11 @@
 
 #include <memory>
 
+#include "KolvaSettings/logic/channel/helper_tool.h"
+#include "KolvaSettings/logic/channel/staging_area.h"
 #include "KolvaSettings/logic/guide/guide_controller.h"
 #include "KolvaSettings/logic/navigation/router.h"
+#include "KolvaSettings/logic/phrases/phrase_folder.h"
 #include "KolvaSettings/logic/search/search_controller.h"
 #include "KolvaSettings/logic/settings/config_model.h"
 #include "KolvaSettings/logic/texts/localizer.h"
@@ -20,6 +23,15 @@ struct PageParts {
   std::shared_ptr<Localizer> text;
   std::shared_ptr<GuideController> guide;
   std::shared_ptr<SearchController> search;
+
+  // For controllers of the user's files.
+  std::shared_ptr<ControlRequester> requester;
+  std::shared_ptr<StagingArea> staging;
+  std::shared_ptr<PhraseFolderLocator> folder;
+  std::shared_ptr<HelperTool> skinTool;    // null where there is none
+  std::shared_ptr<HelperTool> schemeTool;  // the same
+  std::optional<InputMethodHost> host;     // that this application came with
+
   std::string version;  // of this application; empty outside a bundle
 
   // A text by its key, in the language of the moment.
