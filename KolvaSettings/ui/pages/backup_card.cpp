@@ -36,23 +36,21 @@ std::optional<Question> question(const PageParts& parts, QWidget* window) {
   Question question{text->tr(prompt.text), {}};
   switch (prompt.kind) {
     case Prompt::Kind::confirmImport:
-      question.buttons = {
-          button("mac.backup.import_button", [backup] { backup->confirmImport(); }), cancel};
+      question.buttons = {button("mac.backup.import_button", [backup] { backup->confirmImport(); }),
+                          cancel};
       break;
     case Prompt::Kind::backupFirst:
-      question.buttons = {button("mac.backup.backup_first_button",
-                                 [parts, backup, window] {
-                                   backup->dismiss();
-                                   askWhereToSave(
-                                       window, whereTo(parts),
-                                       [backup](const std::string& path) {
-                                         backup->backUpFirst(path);
-                                       },
-                                       [backup] { backup->cancelImport(); });
-                                 }),
-                          button("mac.backup.import_without_button",
-                                 [backup] { backup->importWithoutBackup(); }),
-                          cancel};
+      question.buttons = {
+          button("mac.backup.backup_first_button",
+                 [parts, backup, window] {
+                   backup->dismiss();
+                   askWhereToSave(
+                       window, whereTo(parts),
+                       [backup](const std::string& path) { backup->backUpFirst(path); },
+                       [backup] { backup->cancelImport(); });
+                 }),
+          button("mac.backup.import_without_button", [backup] { backup->importWithoutBackup(); }),
+          cancel};
       break;
     case Prompt::Kind::exported:
       question.buttons = {button("mac.backup.show_in_finder",
@@ -92,9 +90,8 @@ void addBackupCard(const PageParts& parts, Page& page) {
   const auto isFree = [backup] { return !backup->isBusy(); };
   addButtons(card, {{parts.say("backup.export"),
                      [parts, backup, &page] {
-                       askWhereToSave(page.window(), whereTo(parts), [backup](const auto& path) {
-                         backup->exportTo(path);
-                       });
+                       askWhereToSave(page.window(), whereTo(parts),
+                                      [backup](const auto& path) { backup->exportTo(path); });
                      },
                      isFree},
                     {parts.say("backup.import"),

@@ -29,17 +29,17 @@ std::optional<Question> question(const PageParts& parts) {
   const Phase& phase = flow->phase();
   const PromptButton cancel{text->tr("button.cancel"), [flow] { flow->cancel(); }};
   if (phase.kind == Phase::Kind::chooseMode) {
-    return Question{
-        text->format("general.data_existing", {phase.check.target}),
-        {{text->tr("mac.general.data_use_existing"),
-          [flow] { flow->chooseMode(DataFolderMode::useExisting); }},
-         {text->tr("mac.general.data_replace"), [flow] { flow->chooseMode(DataFolderMode::replace); }},
-         cancel}};
+    return Question{text->format("general.data_existing", {phase.check.target}),
+                    {{text->tr("mac.general.data_use_existing"),
+                      [flow] { flow->chooseMode(DataFolderMode::useExisting); }},
+                     {text->tr("mac.general.data_replace"),
+                      [flow] { flow->chooseMode(DataFolderMode::replace); }},
+                     cancel}};
   }
   if (phase.kind == Phase::Kind::confirm) {
-    return Question{tell(parts, DataFolderText::confirmation(
-                                    phase.check, flow->info()->path, phase.mode)),
-                    {{text->tr("button.ok"), [flow] { flow->confirm(); }}, cancel}};
+    return Question{
+        tell(parts, DataFolderText::confirmation(phase.check, flow->info()->path, phase.mode)),
+        {{text->tr("button.ok"), [flow] { flow->confirm(); }}, cancel}};
   }
   return {};
 }
@@ -52,7 +52,8 @@ void addDataFolderCard(const PageParts& parts, Page& page) {
   const auto text = parts.text;
   Card& card = page.card(parts.say("general.card_data"));
 
-  card.widget(parts.say("general.data_location"), [flow] { return location(*flow); }, nullptr)
+  card.widget(
+          parts.say("general.data_location"), [flow] { return location(*flow); }, nullptr)
       .anchor("data-location");
   card.note([parts, flow] {
     const auto& info = flow->info();
@@ -66,9 +67,11 @@ void addDataFolderCard(const PageParts& parts, Page& page) {
   card.note(parts.say("mac.learning.busy_no_move"), NoteKind::warning).shown([packs] {
     return packs->isBusy();
   });
-  card.progress([parts, flow] { return flow->isMoving() ? tell(parts, flow->progress())
-                                                        : parts.text->tr("mac.working"); },
-                [] { return -1.0; })
+  card.progress(
+          [parts, flow] {
+            return flow->isMoving() ? tell(parts, flow->progress()) : parts.text->tr("mac.working");
+          },
+          [] { return -1.0; })
       .shown([flow] { return flow->isMoving() || flow->phase().kind == Phase::Kind::checking; });
 
   const auto canMove = [flow, packs] { return flow->canChange() && !packs->isBusy(); };

@@ -55,18 +55,20 @@ void addDiagnosticsCard(const PageParts& parts, Page& page) {
   card.progress(parts.say("mac.diag.collecting"), [] { return -1.0; }).shown(in(State::collecting));
   addButtons(card, {{parts.say("button.cancel"), cancel, {}}}).shown(in(State::collecting));
 
-  card.widget(parts.say("mac.diag.list"), [parts] { return contents(parts); }, nullptr)
+  card.widget(
+          parts.say("mac.diag.list"), [parts] { return contents(parts); }, nullptr)
       .shown(in(State::ready));
   card.note(parts.say("mac.diag.never")).shown(in(State::ready));
-  card.note([text, diagnostics] { return diagnostics->failure() ? text->tr(*diagnostics->failure())
-                                                                : ""; },
-            NoteKind::error)
+  card.note(
+          [text, diagnostics] {
+            return diagnostics->failure() ? text->tr(*diagnostics->failure()) : "";
+          },
+          NoteKind::error)
       .shown([diagnostics] { return diagnostics->failure().has_value(); });
   addButtons(card, {{parts.say("mac.diag.save"),
                      [diagnostics, text, &page] {
-                       askWhereToSave(page.window(), whereTo(*text), [diagnostics](const auto& path) {
-                         diagnostics->save(path);
-                       });
+                       askWhereToSave(page.window(), whereTo(*text),
+                                      [diagnostics](const auto& path) { diagnostics->save(path); });
                      },
                      [diagnostics] { return !diagnostics->isSaving(); }},
                     {parts.say("button.cancel"), cancel, {}}})
@@ -77,7 +79,8 @@ void addDiagnosticsCard(const PageParts& parts, Page& page) {
       })
       .shown(in(State::saved));
   addButtons(card, {{parts.say("mac.backup.show_in_finder"),
-                     [diagnostics] { desktop::showInFolder(diagnostics->savedPath()); }, {}},
+                     [diagnostics] { desktop::showInFolder(diagnostics->savedPath()); },
+                     {}},
                     {parts.say("button.ok"), cancel, {}}})
       .shown(in(State::saved));
   page.follow(*diagnostics);

@@ -23,12 +23,11 @@ void addCheckCard(const PageParts& parts, Page& page) {
   const auto updates = parts.updates;
   const auto text = parts.text;
   Card& card = page.card(parts.say("update.card"));
-  card.toggle(parts.say("update.notify"), [text, updates] { return text->tr(updates->notifyHint()); },
-              parts.model->boolBinding("update.notify"))
+  card.toggle(
+          parts.say("update.notify"), [text, updates] { return text->tr(updates->notifyHint()); },
+          parts.model->boolBinding("update.notify"))
       .anchor("update-notify")
-      .shown([model = parts.model] {
-        return model->loadState() == ConfigModel::LoadState::ready;
-      });
+      .shown([model = parts.model] { return model->loadState() == ConfigModel::LoadState::ready; });
   const auto status = [text, updates] {
     if (!updates->isAvailable()) return text->tr("mac.update.unavailable");
     return updates->status() ? text->tr(*updates->status()) : "";
@@ -38,7 +37,8 @@ void addCheckCard(const PageParts& parts, Page& page) {
   };
   card.button(current, status, parts.say("update.check"), [updates] { updates->check(); })
       .anchor("update-check")
-      .enabled([updates] { return updates->isAvailable() && updates->activity() == Activity::idle; });
+      .enabled(
+          [updates] { return updates->isAvailable() && updates->activity() == Activity::idle; });
 }
 
 void addReleaseCard(const PageParts& parts, Page& page) {
@@ -74,21 +74,20 @@ void addReleaseCard(const PageParts& parts, Page& page) {
   card.note(parts.say("update.install_hint")).shown([updates, isKnown] {
     return isKnown() && updates->activity() != Activity::downloading;
   });
-  addButtons(card,
-             {{parts.say("update.view_release"),
-               [updates] { desktop::openWithDesktop(updates->releasePage().value_or("")); },
-               {},
-               [updates] { return updates->releasePage().has_value(); }},
-              {[parts, updates] {
-                 const bool isLoading = updates->activity() == Activity::downloading;
-                 return parts.text->tr(isLoading ? "update.cancel" : "update.install");
-               },
-               [updates] { updates->press(); },
-               [updates] {
-                 return updates->activity() == Activity::idle ||
-                        updates->activity() == Activity::downloading;
-               },
-               {}}})
+  addButtons(card, {{parts.say("update.view_release"),
+                     [updates] { desktop::openWithDesktop(updates->releasePage().value_or("")); },
+                     {},
+                     [updates] { return updates->releasePage().has_value(); }},
+                    {[parts, updates] {
+                       const bool isLoading = updates->activity() == Activity::downloading;
+                       return parts.text->tr(isLoading ? "update.cancel" : "update.install");
+                     },
+                     [updates] { updates->press(); },
+                     [updates] {
+                       return updates->activity() == Activity::idle ||
+                              updates->activity() == Activity::downloading;
+                     },
+                     {}}})
       .shown(isKnown);
 }
 

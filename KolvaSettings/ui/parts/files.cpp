@@ -9,7 +9,8 @@ namespace kolva::settings {
 namespace {
 
 QFileDialog* makeDialog(QWidget* over, const std::string& title, const std::string& start) {
-  auto* dialog = new QFileDialog(over, QString::fromStdString(title), QString::fromStdString(start));
+  auto* dialog =
+      new QFileDialog(over, QString::fromStdString(title), QString::fromStdString(start));
   dialog->setAttribute(Qt::WA_DeleteOnClose);
   return dialog;
 }
@@ -60,8 +61,7 @@ void askWhereToSave(QWidget* over, const SaveQuestion& question, Chosen chosen,
     if (!QFileInfo::exists(QString::fromStdString(path))) return chosen(path);
     std::string text = question.replace;
     if (const size_t place = text.find("{0}"); place != text.npos) text.replace(place, 3, path);
-    ask(over, text,
-        {{question.yes, [chosen, path] { chosen(path); }}, {question.no, cancelled}});
+    ask(over, text, {{question.yes, [chosen, path] { chosen(path); }}, {question.no, cancelled}});
   });
 }
 

@@ -1,5 +1,6 @@
 #include "KolvaSettings/ui/parts/prompt.h"
 
+#include <QtCore/QEvent>
 #include <QtCore/QPointer>
 #include <QtCore/QTimer>
 #include <QtWidgets/QMessageBox>
@@ -38,6 +39,22 @@ QMessageBox* ask(QWidget* over, const std::string& text, std::vector<PromptButto
 
 namespace {
 
+constexpr int typingMilliseconds = 500;
+
+// Keeps the keys from a question for a moment.
+class KeyShield : public QObject {
+ public:
+  explicit KeyShield(QWidget* question) : QObject(question) {
+    question->installEventFilter(this);
+    for (auto* button : question->findChildren<QPushButton*>()) button->installEventFilter(this);
+    QTimer::singleShot(typingMilliseconds, this, [this] { deleteLater(); });
+  }
+  bool eventFilter(QObject*, QEvent* event) override {
+    return event->type() == QEvent::KeyPress || event->type() == QEvent::KeyRelease ||
+           event->type() == QEvent::Shortcut || event->type() == QEvent::ShortcutOverride;
+  }
+};
+
 class Asker : public QObject {
  public:
   Asker(QWidget* over, const Observable& object, std::function<std::optional<Question>()> question)
@@ -63,6 +80,7 @@ class Asker : public QObject {
     if (box_) box_->close();
     shown_ = text;
     box_ = question ? ask(over_, text, question->buttons) : nullptr;
+    if (question && question->comesByItself) new KeyShield(box_);
   }
 
   QWidget* const over_;

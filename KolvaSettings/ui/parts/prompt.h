@@ -27,6 +27,8 @@ QMessageBox* ask(QWidget* over, const std::string& text, std::vector<PromptButto
 struct Question {
   std::string text;
   std::vector<PromptButton> buttons;
+  // Nobody asked for it: what is being typed when it appears is no answer.
+  bool comesByItself = false;
 };
 
 // Asks whatever `question` gives, for as long as it does; it is asked again whenever
