@@ -169,9 +169,7 @@ void AppContext::makeDataParts(const std::vector<std::string>& arguments, const 
       https});
   parts_.packs->opened(arguments);
 
-  std::optional<DataFolderClient> client;
-  if (dataFolder) client.emplace(dataFolder);
-  parts_.dataFolder = std::make_shared<DataFolderFlow>(client);
+  parts_.dataFolder = std::make_shared<DataFolderFlow>(dataFolder);
   parts_.backup = std::make_shared<BackupController>(BackupController::Parts{
       parts_.requester, parts_.staging, std::make_shared<DefaultsFolderMemory>(identifier_),
       parts_.model, parts_.packs,

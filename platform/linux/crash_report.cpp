@@ -116,7 +116,7 @@ class Writer {
   }
 
   const int file_;
-  std::array<char, 4096> buffer_;
+  std::array<char, 4096> buffer_{};
   char* const at_;
   const size_t size_;
   size_t used_ = 0;

@@ -36,7 +36,7 @@ std::optional<DataFolderFlow::Copying> DataFolderFlow::copying(bool copies,
 
 Task<void> DataFolderFlow::refresh(std::stop_token stop) {
   const auto self = shared_from_this();
-  if (!client_) {
+  if (!hasClient_) {
     unavailable_ = SettingsError::serverUnavailable();
     changed();
     co_return;
@@ -45,7 +45,7 @@ Task<void> DataFolderFlow::refresh(std::stop_token stop) {
   double wait = timing_.poll;
   std::optional<DataFolderInfo> answer;
   while (!answer) {
-    auto asking = client_->query(stop);
+    auto asking = client_.query(stop);
     const auto info = co_await asking;
     if (stop.stop_requested()) co_return;
     if (info) {
@@ -78,7 +78,7 @@ Task<void> DataFolderFlow::choose(std::optional<std::string> folder) {
   if (!canChange()) co_return;
   notice_.reset();
   enter(Kind::checking);
-  auto asking = client_->check(std::move(folder));
+  auto asking = client_.check(std::move(folder));
   const auto check = co_await asking;
   if (!check) {
     fail(ErrorMessages::message(check.error()));
@@ -110,7 +110,7 @@ Task<void> DataFolderFlow::move(DataFolderCheck check, DataFolderMode mode) {
   // The input method adds its own folder to the one that the user chose.
   std::optional<std::string> folder;
   if (!check.toDefault) folder = std::filesystem::path(check.target).parent_path();
-  auto asking = client_->move(folder, mode);
+  auto asking = client_.move(folder, mode);
   const auto answer = co_await asking;
   if (!answer) {
     fail(ErrorMessages::message(answer.error()));
@@ -136,7 +136,7 @@ Task<void> DataFolderFlow::follow(uint64_t id, std::optional<Copying> copying,
   counted_.reset();
   std::stop_source measuring;
   if (copying) measure(*copying, measuring.get_token());
-  auto waiting = client_->waitForMove(
+  auto waiting = client_.waitForMove(
       id,
       [weak = weak_from_this()](const DataFolderMoveStatus* status) {
         if (const auto flow = weak.lock()) flow->show(status);

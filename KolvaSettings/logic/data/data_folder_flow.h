@@ -24,11 +24,11 @@ class DataFolderFlow : public Observable, public std::enable_shared_from_this<Da
     double measure = 0.2;   // between two measurements of what was copied
   };
 
-  // Without a client nothing can be changed.
-  explicit DataFolderFlow(std::optional<DataFolderClient> client)
-      : DataFolderFlow(std::move(client), Timing()) {}
-  DataFolderFlow(std::optional<DataFolderClient> client, Timing timing)
-      : client_(std::move(client)), timing_(timing) {}
+  // Without a way to the input method nothing can be changed.
+  explicit DataFolderFlow(std::shared_ptr<DataFolderTransport> transport)
+      : DataFolderFlow(std::move(transport), Timing()) {}
+  DataFolderFlow(std::shared_ptr<DataFolderTransport> transport, Timing timing)
+      : hasClient_(transport != nullptr), client_(std::move(transport)), timing_(timing) {}
 
   struct Phase {
     enum class Kind {
@@ -81,7 +81,8 @@ class DataFolderFlow : public Observable, public std::enable_shared_from_this<Da
   void show(const DataFolderMoveStatus* status);
   void showLine(ErrorMessage line);
 
-  const std::optional<DataFolderClient> client_;
+  const bool hasClient_;
+  const DataFolderClient client_;
   const Timing timing_;
   std::optional<DataFolderInfo> info_;
   Phase phase_;

@@ -128,7 +128,8 @@ std::string fileList(const DiagnosticsInput& input, const std::stop_token& stop)
   std::error_code error;
   std::string root = std::filesystem::canonical(input.appBundle, error);
   if (error) root = input.appBundle;
-  const std::vector<std::string> files = filesBelow(root);
+  const std::vector<std::string> files =
+      root.empty() ? std::vector<std::string>() : filesBelow(root);
   // Nearly all of the time goes into the digests, so several threads share the files.
   std::vector<std::string> lines(files.size());
   std::atomic<size_t> next = 0;
@@ -255,7 +256,7 @@ std::optional<DiagnosticsBundle> DiagnosticsCollector::collect(const Diagnostics
   info["collected_at"] = isoTime(input.now);
   bundle.entries.push_back(
       {"info.json", Kind::info,
-       DiagnosticsFilters::pretty(input.redactor.redact(JSONValue(std::move(info)))) + "\n"});
+       DiagnosticsFilters::pretty(input.redactor.redactJSON(JSONValue(std::move(info)))) + "\n"});
   bundle.entries.push_back({"files.txt", Kind::files, fileList(input, stop)});
   addLogs(input, stop, &bundle.entries);
   std::vector<std::string> notes;

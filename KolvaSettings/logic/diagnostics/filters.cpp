@@ -344,7 +344,7 @@ std::string experience(std::string_view records, const DiagnosticsRedactor& reda
   int leftOut = 0;
   for (const std::string_view line : pieces(records, "\n")) {
     if (const auto record = keptRecord(line)) {
-      kept += redactor.redact(*record).serialized() + "\n";
+      kept += redactor.redactJSON(*record).serialized() + "\n";
     } else {
       ++leftOut;
     }
@@ -384,7 +384,7 @@ std::string crashReport(const Report& report, const DiagnosticsRedactor& redacto
                             "os_version", "bug_type",  "name",        "platform"};
   const JSONValue header = *pick(&report.header, keys);
   const JSONValue body = keptBody(report.body);
-  return redactor.redact(header).serialized() + "\n" + pretty(redactor.redact(body)) + "\n";
+  return redactor.redactJSON(header).serialized() + "\n" + pretty(redactor.redactJSON(body)) + "\n";
 }
 
 std::string pretty(const JSONValue& json) {

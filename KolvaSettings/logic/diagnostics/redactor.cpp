@@ -95,24 +95,24 @@ DiagnosticsRedactor::DiagnosticsRedactor(const Folders& folders,
   }
 }
 
-std::string DiagnosticsRedactor::redact(std::string_view text) const {
-  std::string redacted(text);
+std::string DiagnosticsRedactor::redact(const std::string& text) const {
+  std::string redacted = text;
   for (const Rule& rule : rules_) {
     redacted = rule.pattern.replace(redacted, rule.with).value_or("<left out>");
   }
   return redacted;
 }
 
-JSONValue DiagnosticsRedactor::redact(const JSONValue& json) const {
-  if (json.stringValue()) return redact(std::string_view(*json.stringValue()));
+JSONValue DiagnosticsRedactor::redactJSON(const JSONValue& json) const {
+  if (json.stringValue()) return redact(*json.stringValue());
   if (const auto* array = json.arrayValue()) {
     JSONValue::Array redacted;
-    for (const JSONValue& value : *array) redacted.push_back(redact(value));
+    for (const JSONValue& value : *array) redacted.push_back(redactJSON(value));
     return redacted;
   }
   if (const auto* object = json.objectValue()) {
     JSONValue::Object redacted;
-    for (const auto& [key, value] : *object) redacted.emplace(key, redact(value));
+    for (const auto& [key, value] : *object) redacted.emplace(key, redactJSON(value));
     return redacted;
   }
   return json;

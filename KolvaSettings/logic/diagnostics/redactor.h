@@ -20,8 +20,8 @@ class DiagnosticsRedactor {
   DiagnosticsRedactor(const Folders& folders, const std::vector<std::string>& names);
 
   // When a text can't be searched, nothing of it is left.
-  std::string redact(std::string_view text) const;
-  JSONValue redact(const JSONValue& json) const;  // its texts, not its keys
+  std::string redact(const std::string& text) const;
+  JSONValue redactJSON(const JSONValue& json) const;  // its texts, not its keys
 
  private:
   struct Rule {

@@ -143,6 +143,7 @@ bool killedAt(int step, const std::function<void()>& work) {
   }
   int status = 0;
   ::waitpid(child, &status, 0);
+  ::ptrace(PTRACE_SETOPTIONS, child, nullptr, PTRACE_O_TRACESYSGOOD);
   while (WIFSTOPPED(status)) {
     __ptrace_syscall_info info{};
     ::ptrace(PTRACE_GET_SYSCALL_INFO, child, sizeof info, &info);

@@ -191,6 +191,7 @@ TEST_F(Packs, APressEndsADownload) {
 
 TEST_F(Packs, ImportsWhatBelongsThere) {
   const auto import = [this](PackImportPlace place) {
+    std::filesystem::remove_all(folder / "stick");
     release.writePackage(folder / "stick");
     packs->importPackage(folder / "stick", place);
     EXPECT_FALSE(packs->canImport(place));
@@ -227,20 +228,20 @@ TEST_F(Packs, ImportsWhatBelongsThere) {
 TEST_F(Packs, TheWindowChecksOnceWhenItOpens) {
   release.addGlossaries({"zh-en"}, 2);
   serve();
-  const auto open = [&](const std::vector<std::string>& arguments, bool notify) {
-    const auto model = std::make_shared<ConfigModel>(std::make_shared<FakeBackend>());
-    packs->opened(arguments);
-    packs->checkWhenOpened(model);
-    EXPECT_TRUE(run_until_finished(model->load()));
-    model->set("update.notify", notify);
-    for (int i = 0; i < 3; ++i) {
-      EXPECT_TRUE(run_until_finished(model->reload()));
-      settle();
-    }
-    return network->urls().size();
-  };
-  EXPECT_EQ(open({"--guide"}, true), 0u);
-  EXPECT_EQ(open({}, true), 2u);  // the list and its signature
+  const auto model = std::make_shared<ConfigModel>(std::make_shared<FakeBackend>());
+  packs->opened({"--guide"});
+  packs->checkWhenOpened(model);
+  EXPECT_TRUE(run_until_finished(model->load()));
+  EXPECT_TRUE(run_until_finished(packs->load()));
+  EXPECT_THAT(network->urls(), IsEmpty());
+  packs->opened({});
+  packs->checkWhenOpened(model);
+  ASSERT_TRUE(run_main_queue_until([&] { return noteOf("zh-en") == "learning.has_update"; }, 60));
+  EXPECT_EQ(network->urls().size(), 2u);  // the list and its signature
+  EXPECT_TRUE(run_until_finished(model->reload()));
+  EXPECT_TRUE(run_until_finished(packs->load()));
+  settle();
+  EXPECT_EQ(network->urls().size(), 2u);
 }
 
 TEST_F(Packs, WithoutASourceNobodyIsAskedAndShippedOnesWork) {
