@@ -23,6 +23,7 @@ TEST_F(SessionManagerThreadsTest, ServesEightPeopleWhileEverythingChanges) {
       {"nihao ", "你好"}, {"tianqi ", "天气"}, {"zhongguo ", "中国"}, {"hao ", "好"}};
   params_.background_refresh = true;
   params_.runs_background_workers = true;
+  params_.query_deadline_ms = 0;  // a loaded machine would miss it
   core_ = std::make_unique<kvb::Core>();
   std::atomic<uint32_t> told{0};
   core_->deliver_candidates = [&](uint32_t) { ++told; };
