@@ -23,4 +23,8 @@ struct SkinStatus {
 std::string skin_status_json(const SkinStatus& status);
 bool write_skin_status(const std::string& path, const SkinStatus& status);
 
+// `status` is changed only on success.
+bool parse_skin_status_json(const std::string& text, SkinStatus* status);
+bool read_skin_status(const std::string& path, SkinStatus* status);
+
 }  // namespace mivora
