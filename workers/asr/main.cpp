@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "platform/crash_report.h"
 #include "vexa/onnx_runtime.h"
 #include "workers/asr/recognizers.h"
 #include "workers/asr/serve.h"
@@ -12,6 +13,7 @@
 int main(int count, char** arguments) {
   constexpr int kBadUsage = 64;
   if (count == 1) {
+    kolva::platform::write_crash_reports("kolva-asr-worker", "");
     static kolva::asr::Recognizers recognizers;
     kolva::asr::serve(recognizers);
   }
