@@ -105,6 +105,15 @@ void SessionManager::adopt_snapshot(SessionEntry& entry, const SharedResourceSna
   advance_candidate_revision(entry, before, remade);
 }
 
+void SessionManager::remake_candidates() {
+  for (const auto& [session, shared] : all_sessions()) {
+    const LockedSession entry(shared);
+    if (!entry) continue;
+    entry->engine.clear_query_cache();
+    adopt_snapshot(*entry, resources_.snapshot(), true);
+  }
+}
+
 uint64_t SessionManager::client_capabilities(uint32_t session) {
   const LockedSession entry(lookup_session(session));
   return entry ? entry->capabilities : 0;
