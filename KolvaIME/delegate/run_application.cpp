@@ -21,10 +21,12 @@
 #include "KolvaIME/panel/panel_candidate_window.h"
 #include "KolvaIME/panel/panel_status_indicator.h"
 #include "KolvaIME/panel/screen_space.h"
+#include "KolvaIME/voice/voice_overlay.h"
 #include "desktop/appearance.h"
 #include "desktop/event_loop.h"
 #include "desktop/notices.h"
 #include "desktop/system_events.h"
+#include "platform/system_facts.h"
 
 namespace kolva {
 namespace {
@@ -112,10 +114,24 @@ int runApplication(const ProductIdentity& identity, int argc, char** argv) {
     desktop::showNotice(title, message,
                         [] { Log::error("the notice of the failed start was not shown"); });
   };
+  const AppDelegate* running = nullptr;
+  const auto voice = std::make_shared<kvb::KVBVoiceDevices>(mivora::VoiceEnvironment{
+      .make_ui =
+          [&own] {
+            return makeVoiceOverlay({.isDark = [&own] { return own && own->appearance.isDark(); },
+                                     .prefersChinese = platform::user_interface_is_chinese()});
+          },
+      .secure_input =
+          [&running] {
+            const auto adapter = running ? running->activeAdapter() : nullptr;
+            return adapter && adapter->isInPasswordField();
+          },
+  });
   AppDelegate delegate(
       identity,
       {
           .controlChannel = identity.controlChannel.value_or(""),
+          .voiceDevices = voice,
           .bus = &bus,
           .window = own ? static_cast<ConfigurableCandidateWindow*>(&own->window) : &table,
           .indicator = own ? static_cast<StatusIndicator*>(&own->indicator) : &noIndicator,
@@ -137,6 +153,7 @@ int runApplication(const ProductIdentity& identity, int argc, char** argv) {
                 events.pageRequested = [&](bool forward) { table.pageRequested(forward); };
               },
       });
+  running = &delegate;
   delegate.launch();
 
   // Many changes in one turn of the event loop show the menu once.
