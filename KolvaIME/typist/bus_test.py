@@ -324,10 +324,14 @@ class Sound:
 
 
 def install_speech_model(session):
-    """The small model of the speech worker's tests, and the real detector of speech."""
+    """The small model of the speech worker's tests, and the real detector of speech. False
+    on a machine that has not got them."""
     here = os.path.dirname(os.path.abspath(__file__))
     stand_ins = os.path.join(here, "../../workers/asr/stand_ins")
     cache = os.environ.get("XDG_CACHE_HOME") or os.path.expanduser("~/.cache")
+    if not (os.path.exists(cache + "/kolva/silero-vad-4/silero_vad.onnx")
+            and os.path.exists(session.contents + "/Frameworks/libonnxruntime.so")):
+        return False
     user = os.path.join(session.environment["KOLVA_HOME"], "Library/Application Support/KolvaIME")
     folder = os.path.join(user, "local/voice/v1")
     os.makedirs(folder)
@@ -341,11 +345,13 @@ def install_speech_model(session):
     with open(user + "/default.json", "w") as settings:
         settings.write("""{"voice":{"enable":true,"language":"zh"},
             "ascii_composer":{"switch_key":{"Shift_R":"toggle_voice"}}}""")
+    return True
 
 
 def test_voice(session):
     """Speech becomes text in the field; a pause ends it."""
-    install_speech_model(session)
+    if not install_speech_model(session):
+        return
     sound = Sound(session)
     sound.add_microphone("desk")
     session.start_kolva()
