@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "engine/config/config.h"
-#include "engine/config/model_providers.h"
 #include "service/session_manager.h"
 #include "service/voice/plugin_backends.h"
 #include "service/voice/remote.h"
@@ -121,7 +120,7 @@ bool VoiceService::admit(uint32_t session, const Config* config, Dictation* dict
   if (!sessions_.capabilities || (sessions_.capabilities(session) & kClientVoice) == 0) {
     return refuse(VoiceUi::Message::restartProgram);
   }
-  if (voice_plugin_chosen(*config)) {
+  if (host_ && host_->selected(plugin::Capability::voice)) {
     if (!admit_plugin(session, *config, dictation)) return false;
   } else {
     if (const auto message = builtin_->refuse(*config)) return refuse(*message);
@@ -144,7 +143,7 @@ bool VoiceService::admit_plugin(uint32_t session, const Config& config, Dictatio
   if (!sessions_.plugin_allowed || !sessions_.plugin_allowed(session)) {
     return refuse(VoiceUi::Message::pluginPrivate);
   }
-  if (host_) dictation->hold = host_->hold(&dictation->manifest);
+  dictation->hold = host_->hold(&dictation->manifest);
   if (dictation->hold == 0) return refuse(VoiceUi::Message::pluginNotReady);
   const plugin::VoiceOptions& options = dictation->manifest.voice;
   if (!plugin::voice_language_for(options, config.voice_language)) {
