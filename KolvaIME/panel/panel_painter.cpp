@@ -197,9 +197,7 @@ class PanelPainter {
     } else if (theme_.glass) {
       alpha = PanelGlass::washAlpha(theme_.appearance(), selected);
     } else if (!selected) {
-      const RGBColor back = theme_.background;
-      const double light = 0.2126 * back.red + 0.7152 * back.green + 0.0722 * back.blue;
-      alpha = light < 128 ? 0.26 : 0.13;
+      alpha = theme_.background.isDark() ? 0.26 : 0.13;
     }
     const uint8_t byte = PanelGlass::byte(alpha);
     fill(shape, diagonal(shape.boundingRect(), qtColor(from.withAlpha(byte)),
