@@ -462,12 +462,47 @@ def measure_speed(session):
     field.close()
 
 
+def measure_dictation(session):
+    """From the key to the sign that Kolva listens, and what listening costs."""
+    if not install_speech_model(session):
+        return print("there is no speech detector")
+    sound = Sound(session)
+    sound.add_microphone("desk")
+    session.start_kolva()
+    field = session.field()
+    program = session.program()
+
+    def used():
+        with open(f"/proc/{program}/stat") as stat:
+            return sum(map(int, stat.read().rsplit(")", 1)[1].split()[11:13]))
+    for name in ("first", "second", "third"):
+        voice = sound.speak("desk")
+        time.sleep(0.5)
+        field.do(f"key a {0xFFE2} 54 0")
+        field.do(f"key a {0xFFE2} 54 {0x40000001}")
+        start = time.monotonic()
+        while not any("🎤" in line for line in field.last):
+            field.do("text a")
+        shown = time.monotonic() - start
+        time.sleep(0.5)
+        before = used()
+        time.sleep(3)
+        print(f"{name} dictation: listens after {shown * 1000:.0f} ms, "
+              f"{(used() - before) / 3:.1f} % of a core while it does")
+        field.do(f"key a {0xFF1B} 1 0")
+        voice.kill()
+        field.do("wait")
+    sound.close()
+    field.close()
+
+
 if __name__ == "__main__":
     contents, typist, *names = sys.argv[1:]
     for name in names or [n[5:] for n in globals() if n.startswith("test_")]:
         session = Session(os.path.abspath(contents), os.path.abspath(typist))
         try:
-            (measure_speed if name == "speed" else globals()["test_" + name])(session)
+            measures = {"speed": measure_speed, "dictation": measure_dictation}
+            (measures.get(name) or globals()["test_" + name])(session)
         except BaseException:
             if session.kolva:
                 sys.stderr.write(open(session.log).read()[-6000:])
