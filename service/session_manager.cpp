@@ -34,7 +34,7 @@ uint32_t SessionManager::create_session(uint64_t capabilities) {
   entry->punctuation = snapshot.punctuation;
   entry->capabilities = capabilities & kClientCapabilityMask;
   entry->engine.set_voice_key_from_client(entry->can(kClientHandlesVoiceKey));
-  entry->engine.partial_capability = entry->can(kClientTracksCandidates);
+  entry->engine.set_partial_capability(entry->can(kClientTracksCandidates));
   entry->candidate_revision = entry->can(kClientTracksCandidates) ? 1 : 0;
   align_session_to_global(*entry);
 

@@ -6,8 +6,8 @@
 
 #include "engine/dict/dict.h"
 #include "engine/english/english_learning.h"
-#include "engine/input/runtime_state.h"
 #include "engine/input/wubi_translator.h"
+#include "engine/pages/runtime_state.h"
 #include "engine/spelling/fuzzy_picks.h"
 #include "engine/spelling/typo_suppressions.h"
 #include "engine/translate/pinyin_translator.h"

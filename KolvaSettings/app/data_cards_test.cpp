@@ -8,6 +8,7 @@
 #include "KolvaSettings/app/window_fixture.h"
 #include "KolvaSettings/logic/packs/test_network.h"
 #include "KolvaSettings/logic/packs/test_release.h"
+#include "KolvaSettings/ui/parts/prompt.h"
 #include "platform/test_folder.h"
 
 namespace kolva::settings {
@@ -165,6 +166,7 @@ TEST_F(DataCards, DiagnosticsAreListedBeforeTheyAreSaved) {
 }
 
 TEST_F(DataCards, ANewVersionIsOfferedAndDownloaded) {
+  typingMilliseconds = 600'000;
   askAboutUpdates(parts, &window);
   parts.updates->open(parts.model, *parts.router);
   auto* box = question(&window);

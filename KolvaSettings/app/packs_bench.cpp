@@ -51,14 +51,16 @@ class TurnWatch {
   TurnWatch() {
     last_.start();
     QObject::connect(&timer_, &QTimer::timeout, &timer_, [this] {
-      longest_ = std::max(longest_, static_cast<double>(last_.nsecsElapsed()) / 1e6);
+      longest_ = std::max(longest_, static_cast<double>(last_.nsecsElapsed()) / 1e6 - interval);
       last_.start();
     });
-    timer_.start(0);
+    timer_.setTimerType(Qt::PreciseTimer);
+    timer_.start(interval);
   }
   double longest() const { return longest_; }
 
  private:
+  static constexpr int interval = 2;  // milliseconds
   QTimer timer_;
   QElapsedTimer last_;
   double longest_ = 0;

@@ -61,7 +61,7 @@ TEST_F(MovingData, IsConfirmedFollowedAndTold) {
   ASSERT_TRUE(flow->canChange());
   EXPECT_FALSE(flow->canChooseDefault());
 
-  answer({R"({"succeeded":true,"ok":true,"target":"/b/kolva","existing":true,"size_bytes":5})"});
+  answer({R"({"succeeded":true,"ok":true,"target":"/b/kolva/","existing":true,"size_bytes":5})"});
   flow->choose("/b");
   ASSERT_EQ(flow->phase().kind, Kind::chooseMode);
   flow->chooseMode(DataFolderMode::replace);

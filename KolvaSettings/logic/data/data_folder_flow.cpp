@@ -109,7 +109,10 @@ Task<void> DataFolderFlow::move(DataFolderCheck check, DataFolderMode mode) {
   const auto self = shared_from_this();
   // The input method adds its own folder to the one that the user chose.
   std::optional<std::string> folder;
-  if (!check.toDefault) folder = std::filesystem::path(check.target).parent_path();
+  if (!check.toDefault) {
+    const size_t end = check.target.find_last_not_of('/') + 1;
+    folder = std::filesystem::path(check.target.substr(0, end)).parent_path();
+  }
   auto asking = client_.move(folder, mode);
   const auto answer = co_await asking;
   if (!answer) {

@@ -57,6 +57,7 @@ void addReleaseCard(const PageParts& parts, Page& page) {
   auto* notes = new QPlainTextEdit;
   notes->setReadOnly(true);
   notes->setFrameStyle(QFrame::NoFrame);
+  notes->viewport()->setAutoFillBackground(false);
   notes->setFixedHeight(notesHeight);
   notes->setMinimumWidth(560);
   card.widget({}, {}, notes).shown(isKnown).then([parts, updates, notes] {
