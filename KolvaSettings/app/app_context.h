@@ -8,6 +8,7 @@
 
 #include "KolvaSettings/logic/channel/staging_area.h"
 #include "KolvaSettings/ui/pages/pages.h"
+#include "formats/info_plist.h"
 
 namespace kolva::settings {
 
@@ -22,6 +23,7 @@ class AppContext {
   ~AppContext();
 
   const PageParts& parts() const { return parts_; }
+  const mivora::InfoPlist& info() const { return info_; }  // of this application's bundle
   const std::string& identifier() const { return identifier_; }
   StagingArea& staging() const { return *parts_.staging; }
   FakeBackend* fake() const { return fake_.get(); }  // null with a real input method
@@ -30,6 +32,10 @@ class AppContext {
   void open();
 
  private:
+  void makeDataParts(const std::vector<std::string>& arguments, const std::string& bundle,
+                     const std::shared_ptr<DataFolderTransport>& dataFolder);
+
+  mivora::InfoPlist info_;
   std::string identifier_;  // of this application; empty outside a bundle
   PageParts parts_;
   std::shared_ptr<FakeBackend> fake_;

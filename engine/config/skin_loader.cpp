@@ -12,8 +12,6 @@
 namespace mivora {
 namespace {
 
-constexpr const char* status_file = "skin_status.json";
-
 std::string local_time() {
   const std::time_t now = std::time(nullptr);
   std::tm parts{};
@@ -160,7 +158,7 @@ void SkinLoader::apply(Config* config) {
 }
 
 void SkinLoader::tell(SkinStatus status) {
-  const std::string path = local_file(status_file);
+  const std::string path = local_file(kSkinStatusName);
   if (path.empty()) return;
   status.time = local_time();
   if (!write_skin_status(path, status)) log_problem("skin", "cannot write skin_status.json");
