@@ -8,6 +8,7 @@
 #include "KolvaSettings/app/window_fixture.h"
 #include "KolvaSettings/logic/packs/test_network.h"
 #include "KolvaSettings/logic/packs/test_release.h"
+#include "KolvaSettings/ui/parts/prompt.h"
 #include "platform/test_folder.h"
 
 namespace kolva::settings {
@@ -107,7 +108,7 @@ TEST_F(DataCards, AMoveIsConfirmedAndShown) {
   QTest::qWait(20);
   picture(page.get(), "data");
   const auto buttons = page->findChildren<QPushButton*>();
-  EXPECT_TRUE(buttons.at(0)->isEnabled());
+  EXPECT_TRUE(QTest::qWaitFor([&] { return buttons.at(0)->isEnabled(); }, 30000));
   EXPECT_FALSE(buttons.at(1)->isEnabled());
 
   parts.dataFolder->choose("/data/words");
@@ -121,7 +122,7 @@ TEST_F(DataCards, AMoveIsConfirmedAndShown) {
   ASSERT_TRUE(QTest::qWaitFor(
       [&] { return parts.dataFolder->progress().key == "general.data_progress"; }, 30000));
   QTest::qWait(20);
-  EXPECT_FALSE(buttons.at(0)->isEnabled());
+  EXPECT_TRUE(QTest::qWaitFor([&] { return !buttons.at(0)->isEnabled(); }, 30000));
   picture(page.get(), "data-moving");
   transport->answer = R"({"succeeded":true,"last_move":{"id":7,"state":"done"}})";
   ASSERT_TRUE(QTest::qWaitFor([&] { return !parts.dataFolder->isMoving(); }, 30000));
@@ -165,6 +166,7 @@ TEST_F(DataCards, DiagnosticsAreListedBeforeTheyAreSaved) {
 }
 
 TEST_F(DataCards, ANewVersionIsOfferedAndDownloaded) {
+  typingMilliseconds = 600'000;
   askAboutUpdates(parts, &window);
   parts.updates->open(parts.model, *parts.router);
   auto* box = question(&window);

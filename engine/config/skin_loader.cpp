@@ -11,8 +11,6 @@
 namespace mivora {
 namespace {
 
-constexpr const char* status_file = "skin_status.json";
-
 std::string local_time() {
   const std::time_t now = std::time(nullptr);
   std::tm parts{};
@@ -79,7 +77,7 @@ void SkinLoader::tell(SkinStatus status) {
   const std::string folder = local_data_dir();
   if (folder.empty()) return;
   status.time = local_time();
-  if (!write_skin_status(folder + status_file, status))
+  if (!write_skin_status(folder + kSkinStatusName, status))
     log_problem("skin", "cannot write skin_status.json");
 }
 

@@ -39,8 +39,6 @@ QMessageBox* ask(QWidget* over, const std::string& text, std::vector<PromptButto
 
 namespace {
 
-constexpr int typingMilliseconds = 500;
-
 // Keeps the keys from a question for a moment.
 class KeyShield : public QObject {
  public:

@@ -31,6 +31,9 @@ struct Question {
   bool comesByItself = false;
 };
 
+// For how long such a question hears no keys. Tests change it.
+inline int typingMilliseconds = 500;
+
 // Asks whatever `question` gives, for as long as it does; it is asked again whenever
 // `object` changes. Ends with `over`.
 void askWhile(QWidget* over, const Observable& object,
