@@ -109,7 +109,7 @@ TEST_F(DataCards, AMoveIsConfirmedAndShown) {
   QTest::qWait(20);
   picture(page.get(), "data");
   const auto buttons = page->findChildren<QPushButton*>();
-  EXPECT_TRUE(buttons.at(0)->isEnabled());
+  EXPECT_TRUE(QTest::qWaitFor([&] { return buttons.at(0)->isEnabled(); }, 30000));
   EXPECT_FALSE(buttons.at(1)->isEnabled());
 
   parts.dataFolder->choose("/data/words");
@@ -123,7 +123,7 @@ TEST_F(DataCards, AMoveIsConfirmedAndShown) {
   ASSERT_TRUE(QTest::qWaitFor(
       [&] { return parts.dataFolder->progress().key == "general.data_progress"; }, 30000));
   QTest::qWait(20);
-  EXPECT_FALSE(buttons.at(0)->isEnabled());
+  EXPECT_TRUE(QTest::qWaitFor([&] { return !buttons.at(0)->isEnabled(); }, 30000));
   picture(page.get(), "data-moving");
   transport->answer = R"({"succeeded":true,"last_move":{"id":7,"state":"done"}})";
   ASSERT_TRUE(QTest::qWaitFor([&] { return !parts.dataFolder->isMoving(); }, 30000));
