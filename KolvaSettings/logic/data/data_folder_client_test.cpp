@@ -102,6 +102,7 @@ TEST(ExperienceRecords, AreRemovedInEveryDataFolder) {
     touch(name);
   }
   fs::create_directories(folder / "b/logs/experience.jsonl");
+  fs::create_symlink(folder / "a/logs/other.log", folder / "a/logs/input-link.jsonl");
   DataFolderInfo info;
   info.path = folder / "a/";
   info.defaultPath = folder / "b";
@@ -113,6 +114,7 @@ TEST(ExperienceRecords, AreRemovedInEveryDataFolder) {
   EXPECT_FALSE(fs::exists(folder / "a/logs/experience.jsonl"));
   EXPECT_FALSE(fs::exists(folder / "a/logs/input-2026.jsonl"));
   EXPECT_FALSE(fs::exists(folder / "b/logs/input-.jsonl"));
+  EXPECT_FALSE(fs::is_symlink(folder / "a/logs/input-link.jsonl"));
   EXPECT_TRUE(fs::exists(folder / "a/logs/other.log"));
   EXPECT_TRUE(fs::exists(folder / "a/logs/input.jsonl"));
   EXPECT_TRUE(fs::exists(folder / "b/logs/experience.jsonl"));
