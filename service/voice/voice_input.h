@@ -19,7 +19,7 @@ struct VoiceListener {
   // A window is 512 samples, 32 ms.
   std::function<void(float level, bool speech)> on_level;
   std::function<void(const float* samples, size_t count, bool speech)> on_window;
-  std::function<void()> on_first_audio;
+  std::function<void()> on_open;        // the microphone hears
   std::function<void(Error)> on_error;  // either this
   std::function<void()> on_full;        // or this, once
   std::function<bool()> still_wanted;   // asked before the microphone opens

@@ -52,7 +52,6 @@ struct VoiceRecorder::Impl {
   size_t most_samples = 0;
   std::vector<float> samples;
   std::vector<float> pending;  // less than a window, not looked at yet
-  bool audio_started = false;
 
   mutable std::mutex state_mutex;
   std::condition_variable changed;
@@ -80,7 +79,6 @@ void VoiceRecorder::Impl::deliver(const float* sound, size_t count) {
       last_audio = Clock::now();
       has_audio = true;
     }
-    if (!std::exchange(audio_started, true) && listener.on_first_audio) listener.on_first_audio();
     const size_t taken = std::min(count, most_samples - samples.size());
     samples.insert(samples.end(), sound, sound + taken);
     look_at(sound, taken);
@@ -119,6 +117,10 @@ void VoiceRecorder::Impl::record() {
   Status started = Status::failed;
   if (source) {
     started = source->start({
+        .on_open =
+            [this] {
+              if (listener.on_open) listener.on_open();
+            },
         .on_samples = [this](const float* sound, size_t count) { deliver(sound, count); },
         .on_failure = [this](Status why) { end(why == Status::ok ? Status::failed : why); },
     });
@@ -161,7 +163,6 @@ void VoiceRecorder::start(const AudioSourceFactory& source, SpeechDetector* dete
   own.listener = std::move(listener);
   own.make_source = source;
   own.most_samples = static_cast<size_t>(std::max(seconds, 1)) * kSamplesPerSecond;
-  own.audio_started = false;
   own.done = own.full = own.stalled = own.has_audio = false;
   own.status = AudioSource::Status::ok;
   own.last_audio = Clock::now();

@@ -22,7 +22,7 @@ class VoiceRecorder {
              VoiceListener listener);
   std::vector<float> stop(bool* heard);
 
-  // Any thread, but not from on_level, on_window and on_first_audio.
+  // Any thread, but not from on_level and on_window.
   std::vector<float> snapshot();
   bool has_samples();
   bool stalled() const;

@@ -84,7 +84,7 @@ VoiceListener VoiceService::listener(uint64_t serial, const VoiceSession& sessio
     std::lock_guard lock(mutex_);
     return is_current(serial, VoiceState::listening);
   };
-  listener.on_first_audio = [this, serial] {
+  listener.on_open = [this, serial] {
     std::lock_guard lock(mutex_);
     if (is_current(serial, VoiceState::listening)) ui_->show_listening(now_.manifest.name);
   };
@@ -235,23 +235,31 @@ void VoiceService::complete(uint64_t serial, VoiceOutcome outcome) {
 }
 
 void VoiceService::run() {
-  constexpr milliseconds kIdle(1000);
+  constexpr milliseconds kRested(1000);
   constexpr milliseconds kPlugin(200);
   constexpr milliseconds kLivePlugin(100);
   for (;;) {
     std::function<void()> task;
     {
       std::unique_lock lock(mutex_);
-      const milliseconds pause = now_.hold == 0 ? kIdle : now_.streaming ? kLivePlugin : kPlugin;
-      wake_.wait_for(lock, pause, [this] { return stopping_ || !queue_.empty(); });
+      const auto called = [this] { return stopping_ || !queue_.empty(); };
+      if (now_.state == VoiceState::idle && !builtin_rests_) {
+        wake_.wait(lock, called);
+      } else {
+        wake_.wait_for(lock,
+                       now_.hold == 0   ? kRested
+                       : now_.streaming ? kLivePlugin
+                                        : kPlugin,
+                       called);
+      }
       if (stopping_) break;
       if (!queue_.empty()) {
         task = std::move(queue_.front());
         queue_.pop_front();
       }
     }
-    look_after();
     if (task) task();
+    look_after();
   }
   input_->stop(nullptr);
 }
@@ -272,7 +280,7 @@ void VoiceService::look_after() {
     has_plugin = now_.hold != 0;
   }
   let_go(dropped);
-  if (idle) builtin_->idle(Clock::now());
+  builtin_rests_ = builtin_->idle(Clock::now(), idle);
   if (has_plugin) watch_plugin();
 }
 

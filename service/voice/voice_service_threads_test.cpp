@@ -24,6 +24,7 @@ class TestSource : public voice::AudioSource {
   Status start(Sink sink) override {
     thread_ = std::thread([this, sink = std::move(sink)] {
       const std::vector<float> sound(1600, 0.5f);
+      sink.on_open();
       while (!stopped_) {
         if (!silent_) sink.on_samples(sound.data(), sound.size());
         std::this_thread::sleep_for(milliseconds(1));
