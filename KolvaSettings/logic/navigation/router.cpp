@@ -19,7 +19,7 @@ const std::vector<PageInfo>& all() {
       {skin, "skin", "nav.skin", "palette", true},
       {fuzzy, "fuzzy", "nav.fuzzy", "audio-lines", true},
       {keys, "keys", "nav.keys", "keyboard", false},
-      {dictionary, "dictionary", "nav.dictionary", "library", false},
+      {dictionary, "dictionary", "nav.dictionary", "library", true},
       {wordlists, "wordlists", "nav.wordlists", "list", false},
       {phrases, "phrases", "nav.phrases", "text-quote", false},
       {voice, "voice", "nav.voice", "mic", false},

@@ -58,6 +58,7 @@ Page* makeFuzzyPage(const PageParts& parts);
 Page* makeGuidePage(const PageParts& parts);
 Page* makePrivacyPage(const PageParts& parts);
 Page* makeAboutPage(const PageParts& parts);
+Page* makeDictionaryPage(const PageParts& parts);
 Page* makeUpdatePage(const PageParts& parts);
 
 // Cards that any page can have.
@@ -87,6 +88,8 @@ inline Page* makePage(SettingsPage page, const PageParts& parts) {
       return makePrivacyPage(parts);
     case SettingsPage::about:
       return makeAboutPage(parts);
+    case SettingsPage::dictionary:
+      return makeDictionaryPage(parts);
     case SettingsPage::update:
       return makeUpdatePage(parts);
     default:
