@@ -13,6 +13,7 @@
 #include "KolvaSettings/logic/navigation/router.h"
 #include "KolvaSettings/logic/packs/pack_controller.h"
 #include "KolvaSettings/logic/phrases/phrase_folder.h"
+#include "KolvaSettings/logic/schemes/scheme_controller.h"
 #include "KolvaSettings/logic/search/search_controller.h"
 #include "KolvaSettings/logic/settings/config_model.h"
 #include "KolvaSettings/logic/skins/skin_controller.h"
@@ -35,6 +36,7 @@ struct PageParts {
   std::shared_ptr<DiagnosticsController> diagnostics;
   std::shared_ptr<UpdateController> updates;
   std::shared_ptr<SkinController> skins;
+  std::shared_ptr<SchemeController> schemes;
 
   // For controllers of the user's files.
   std::shared_ptr<ControlRequester> requester;
@@ -65,6 +67,11 @@ Page* makeUpdatePage(const PageParts& parts);
 void addDataFolderCard(const PageParts& parts, Page& page);
 void addBackupCard(const PageParts& parts, Page& page);
 void addDiagnosticsCard(const PageParts& parts, Page& page);
+
+// The menu of one kind of schemes, with what can be done to the chosen one.
+void addSchemeRows(const PageParts& parts, Page& page, Card& card, SchemeKind kind);
+// Their questions and messages, once for a page.
+void askAboutSchemes(const PageParts& parts, Page& page);
 
 // Tells of a new version, over whatever page is shown.
 void askAboutUpdates(const PageParts& parts, QWidget* window);
