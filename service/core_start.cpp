@@ -19,6 +19,7 @@
 #include "service/experience_log.h"
 #include "service/plugins/host_ranking.h"
 #include "service/service_log.h"
+#include "service/skin_images.h"
 #include "service/user_data.h"
 #include "service/word_list_store.h"
 
@@ -113,8 +114,8 @@ bool Core::start(const StartParams& params, StartFailure* failure) {
   // Settings
   const std::string user_settings = user_dir_ + "default.json";
   const std::string themes = data_dir_ + "themes.json";
-  const auto light = params.light_mode_for_testing;
-  settings_store_.set_skin_light_mode(light ? light : [] { return true; });
+  settings_store_.set_skin_image_check(check_skin_images);
+  settings_store_.set_skin_light_mode(params.system_is_light);
   std::shared_ptr<const mivora::Config> config;
   uint64_t error = 0;
   ConfigStoreFailure file = ConfigStoreFailure::none;

@@ -6,6 +6,7 @@
 #include <deque>
 
 #include "KolvaSettings/app/window_fixture.h"
+#include "KolvaSettings/logic/fakes/fake_backend.h"
 #include "KolvaSettings/logic/packs/test_network.h"
 #include "KolvaSettings/logic/packs/test_release.h"
 #include "KolvaSettings/ui/parts/prompt.h"
@@ -129,11 +130,7 @@ TEST_F(DataCards, AMoveIsConfirmedAndShown) {
 }
 
 TEST_F(DataCards, ABackupGoesThroughItsQuestions) {
-  const std::unique_ptr<Page> page([&] {
-    auto* made = new Page(parts.say("nav.dictionary"));
-    addBackupCard(parts, *made);
-    return show(made);
-  }());
+  const std::unique_ptr<Page> page(show(makeDictionaryPage(parts)));
   const std::string file = folder / "a.kolva-backup";
   parts.backup->exportTo(file);
   ASSERT_NE(question(page.get()), nullptr);
@@ -154,6 +151,19 @@ TEST_F(DataCards, ABackupGoesThroughItsQuestions) {
                parts.backup->prompt()->kind == BackupController::Prompt::Kind::imported;
       },
       30000));
+}
+
+TEST_F(DataCards, WhatWasLearnedIsForgottenAfterAYes) {
+  const std::unique_ptr<Page> page(show(makeDictionaryPage(parts)));
+  picture(page.get(), "dictionary");
+  auto* clear = page->findChild<Row*>("clear-learning")->findChild<QPushButton*>();
+  for (const int button : {1, 0}) {
+    QTest::mouseClick(clear, Qt::LeftButton);
+    EXPECT_TRUE(context.fake()->performedActions.empty());
+    QTest::mouseClick(question(page->window())->buttons().at(button), Qt::LeftButton);
+    QTest::qWait(20);
+  }
+  ASSERT_TRUE(QTest::qWaitFor([&] { return !context.fake()->performedActions.empty(); }, 30000));
 }
 
 TEST_F(DataCards, DiagnosticsAreListedBeforeTheyAreSaved) {

@@ -43,7 +43,6 @@ VoiceListener::Error error_of(AudioSource::Status status) {
 // Callbacks of the sound hold data_mutex; state_mutex may be taken with it, never the
 // other way round. The recording thread alone opens and stops the source.
 struct VoiceRecorder::Impl {
-  SpeechDetector* detector = nullptr;
   VoiceListener listener;
   AudioSourceFactory make_source;
   std::thread thread;
@@ -51,7 +50,9 @@ struct VoiceRecorder::Impl {
   std::mutex data_mutex;
   size_t most_samples = 0;
   std::vector<float> samples;
-  std::vector<float> pending;  // less than a window, not looked at yet
+  std::vector<float> pending;  // not looked at yet
+  bool has_detector = false;
+  SpeechDetector* detector = nullptr;
 
   mutable std::mutex state_mutex;
   std::condition_variable changed;
@@ -93,6 +94,7 @@ void VoiceRecorder::Impl::deliver(const float* sound, size_t count) {
 
 void VoiceRecorder::Impl::look_at(const float* sound, size_t count) {
   pending.insert(pending.end(), sound, sound + count);
+  if (!has_detector) return;
   size_t at = 0;
   for (; pending.size() - at >= kDetectorWindow; at += kDetectorWindow) {
     const float* window = pending.data() + at;
@@ -153,13 +155,12 @@ void VoiceRecorder::Impl::record() {
 VoiceRecorder::VoiceRecorder() : impl_(std::make_unique<Impl>()) {}
 VoiceRecorder::~VoiceRecorder() { stop(nullptr); }
 
-void VoiceRecorder::start(const AudioSourceFactory& source, SpeechDetector* detector, int seconds,
-                          VoiceListener listener) {
+void VoiceRecorder::start(const AudioSourceFactory& source, int seconds, VoiceListener listener) {
   stop(nullptr);
   if (listener.still_wanted && !listener.still_wanted()) return;
   Impl& own = *impl_;
-  own.detector = detector;
-  if (detector) detector->reset();
+  own.has_detector = false;
+  own.detector = nullptr;
   own.listener = std::move(listener);
   own.make_source = source;
   own.most_samples = static_cast<size_t>(std::max(seconds, 1)) * kSamplesPerSecond;
@@ -167,6 +168,14 @@ void VoiceRecorder::start(const AudioSourceFactory& source, SpeechDetector* dete
   own.status = AudioSource::Status::ok;
   own.last_audio = Clock::now();
   own.thread = std::thread([&own] { own.record(); });
+}
+
+void VoiceRecorder::set_detector(SpeechDetector* detector) {
+  if (detector) detector->reset();
+  std::lock_guard lock(impl_->data_mutex);
+  impl_->detector = detector;
+  impl_->has_detector = true;
+  impl_->look_at(nullptr, 0);
 }
 
 std::vector<float> VoiceRecorder::stop(bool* heard) {
@@ -213,20 +222,29 @@ bool VoiceRecorder::stalled() const {
 
 bool VoiceRecorder::recording() const { return impl_->thread.joinable(); }
 
-bool RecorderInput::load_detector(const Config& config, std::string* error) {
-  std::string path;
+namespace {
+
+// Every speech model brings one; that of the chosen model comes first.
+std::string find_detector(const Config& config) {
   for (const VoiceModel model :
        {parse_voice_model(config.model), VoiceModel::SenseVoice, VoiceModel::Qwen3Asr}) {
     InstalledModel installed;
-    if (path.empty() && find_installed(model, &installed)) path = installed.vad;
+    if (find_installed(model, &installed)) return installed.vad;
   }
-  if (path.empty()) {
-    if (error) *error = kNoVoiceModel;
-    return false;
+  return {};
+}
+
+}  // namespace
+
+bool RecorderInput::has_detector(const Config& config) { return !find_detector(config).empty(); }
+
+bool RecorderInput::load_detector(const Config& config, std::string* error) {
+  const std::string path = find_detector(config);
+  if (!detector_.loaded() || detector_path_ != path) {
+    if (!detector_.load(path, error)) return false;
+    detector_path_ = path;
   }
-  if (detector_.loaded() && detector_path_ == path) return true;
-  if (!detector_.load(path, error)) return false;
-  detector_path_ = path;
+  recorder_.set_detector(&detector_);
   return true;
 }
 

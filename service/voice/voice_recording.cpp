@@ -40,11 +40,7 @@ void VoiceService::begin_recording(uint64_t serial) {
     load_by = now_.started + milliseconds(now_.manifest.voice.load_timeout_ms);
   }
   input_->stop(nullptr);
-  std::string error;
-  if (!session.config || !input_->load_detector(*session.config, &error)) {
-    return end_with(serial, error == kNoVoiceModel ? VoiceUi::Message::noModel
-                                                   : VoiceUi::Message::microphoneFailed);
-  }
+  if (!input_->has_detector(*session.config)) return end_with(serial, VoiceUi::Message::noModel);
   const int most = session.hold == 0
                        ? session.config->max_seconds
                        : std::min(session.config->max_seconds, session.manifest.voice.max_seconds);
@@ -59,6 +55,9 @@ void VoiceService::begin_recording(uint64_t serial) {
     std::lock_guard lock(recorder_mutex_);
     recording_serial_ = serial;
     input_->start(most, std::move(callbacks));
+  }
+  if (!input_->load_detector(*session.config, nullptr)) {
+    return end_with(serial, VoiceUi::Message::microphoneFailed);
   }
   backend->start(session);
 }
