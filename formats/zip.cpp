@@ -18,9 +18,17 @@ namespace {
 constexpr uint32_t kLocalHeader = 0x04034b50;
 constexpr uint32_t kDirectoryEntry = 0x02014b50;
 constexpr uint32_t kDirectoryEnd = 0x06054b50;
+constexpr uint32_t kZip64Locator = 0x07064b50;
+constexpr uint32_t kZip64DirectoryEnd = 0x06064b50;
 constexpr size_t kLocalHeaderSize = 30;
 constexpr size_t kDirectoryEntrySize = 46;
 constexpr size_t kDirectoryEndSize = 22;
+constexpr size_t kZip64LocatorSize = 20;
+constexpr size_t kZip64DirectoryEndSize = 56;
+constexpr uint64_t kMostEntries = 65535;
+constexpr uint16_t kMadeByUnix = 0x031E;
+constexpr uint16_t kReadableFile = 0100644;  // as Unix has it
+constexpr size_t kWorthDeflating = 65;       // bytes
 constexpr size_t kLongestComment = 65535;
 constexpr uint64_t kLargestDirectory = 32 << 20;
 constexpr uint32_t kInZip64Field = 0xFFFFFFFF;
@@ -78,6 +86,25 @@ uint32_t checksum(uint32_t crc, const char* bytes, size_t size) {
   return static_cast<uint32_t>(::crc32_z(crc, reinterpret_cast<const Bytef*>(bytes), size));
 }
 
+// Empty when that would not be smaller.
+std::string deflate_all(std::string_view data) {
+  if (data.size() < kWorthDeflating) return {};
+  std::string packed(data.size() - 1, '\0');
+  z_stream stream{};
+  if (::deflateInit2(&stream, Z_DEFAULT_COMPRESSION, Z_DEFLATED, -MAX_WBITS, 8,
+                     Z_DEFAULT_STRATEGY) != Z_OK) {
+    return {};
+  }
+  stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(data.data()));
+  stream.avail_in = static_cast<uInt>(data.size());
+  stream.next_out = reinterpret_cast<Bytef*>(packed.data());
+  stream.avail_out = static_cast<uInt>(packed.size());
+  const bool whole = ::deflate(&stream, Z_FINISH) == Z_STREAM_END;
+  packed.resize(whole ? stream.total_out : 0);
+  ::deflateEnd(&stream);
+  return packed;
+}
+
 }  // namespace
 
 bool ZipRecord::is_folder() const {
@@ -112,10 +139,30 @@ bool ZipReader::open(ReadAt read, uint64_t size) {
     const uint16_t count = load_little<uint16_t>(end + 10);
     const bool one_disk =
         load_little<uint16_t>(end + 4) == 0 && load_little<uint16_t>(end + 8) == count;
-    return one_disk &&
-           read_directory(load_little<uint32_t>(end + 16), load_little<uint32_t>(end + 12), count);
+    const uint32_t directory_size = load_little<uint32_t>(end + 12);
+    const uint32_t offset = load_little<uint32_t>(end + 16);
+    if (count == 0xFFFF || directory_size == kInZip64Field || offset == kInZip64Field) {
+      return one_disk && read_zip64_directory(size - tail.size() + at);
+    }
+    return one_disk && read_directory(offset, directory_size, count);
   }
   return false;
+}
+
+// Where the directory of a large file is stands in a record of its own, to which the
+// bytes before the end lead.
+bool ZipReader::read_zip64_directory(uint64_t end) {
+  std::array<char, kZip64LocatorSize> locator;
+  std::array<char, kZip64DirectoryEndSize> record;
+  if (end < locator.size() || !read_exactly(end - locator.size(), locator.data(), locator.size()) ||
+      load_little<uint32_t>(locator.data()) != kZip64Locator ||
+      !read_exactly(load_little<uint64_t>(locator.data() + 8), record.data(), record.size()) ||
+      load_little<uint32_t>(record.data()) != kZip64DirectoryEnd) {
+    return false;
+  }
+  const uint64_t count = load_little<uint64_t>(record.data() + 32);
+  return count <= kMostEntries && read_directory(load_little<uint64_t>(record.data() + 48),
+                                                 load_little<uint64_t>(record.data() + 40), count);
 }
 
 bool ZipReader::read_exactly(uint64_t offset, void* out, size_t size) const {
@@ -217,32 +264,40 @@ bool ZipReader::extract(const ZipRecord& record, const Sink& sink) const {
   return whole && total == record.size && crc == record.crc;
 }
 
+ZipWriter::ZipWriter(const std::tm& modified) : for_people_(true) {
+  const int year = std::clamp(modified.tm_year - 80, 0, 127);
+  const int date = year << 9 | (modified.tm_mon + 1) << 5 | modified.tm_mday;
+  const int time = modified.tm_hour << 11 | modified.tm_min << 5 | modified.tm_sec / 2;
+  modified_ = static_cast<uint32_t>(date) << 16 | static_cast<uint32_t>(time);
+}
+
 void ZipWriter::add(const std::string& name, std::string_view data) {
   const auto offset = static_cast<uint32_t>(file_.size());
-  const auto size = static_cast<uint32_t>(data.size());
+  const std::string deflated = for_people_ ? deflate_all(data) : "";
+  const std::string_view packed = deflated.empty() ? data : deflated;
   const bool ascii = std::all_of(name.begin(), name.end(),
                                  [](char c) { return static_cast<unsigned char>(c) < 0x80; });
   // What both headers have in common.
   std::string facts;
   append_little<uint16_t>(facts, 20);
-  append_little<uint16_t>(facts, ascii ? 0 : kZipUtf8Name);
-  append_little<uint16_t>(facts, 0);             // stored
-  append_little<uint32_t>(facts, 0x0021 << 16);  // 1980-01-01
+  append_little<uint16_t>(facts, ascii && !for_people_ ? 0 : kZipUtf8Name);
+  append_little<uint16_t>(facts, deflated.empty() ? 0 : 8);
+  append_little<uint32_t>(facts, modified_);
   append_little<uint32_t>(facts, checksum(0, data.data(), data.size()));
-  append_little<uint32_t>(facts, size);
-  append_little<uint32_t>(facts, size);
+  append_little<uint32_t>(facts, static_cast<uint32_t>(packed.size()));
+  append_little<uint32_t>(facts, static_cast<uint32_t>(data.size()));
   append_little<uint16_t>(facts, static_cast<uint16_t>(name.size()));
   append_little<uint16_t>(facts, 0);  // nothing extra
 
   append_little<uint32_t>(file_, kLocalHeader);
   file_ += facts + name;
-  file_ += data;
+  file_ += packed;
 
   append_little<uint32_t>(directory_, kDirectoryEntry);
-  append_little<uint16_t>(directory_, 20);
+  append_little<uint16_t>(directory_, for_people_ ? kMadeByUnix : 20);
   directory_ += facts;
-  directory_.append(8, '\0');  // no comment, first disk, no attributes of either kind
-  directory_.append(2, '\0');
+  directory_.append(6, '\0');  // no comment, first disk, nothing about the content
+  append_little<uint32_t>(directory_, for_people_ ? uint32_t{kReadableFile} << 16 : 0);
   append_little<uint32_t>(directory_, offset);
   directory_ += name;
   ++count_;

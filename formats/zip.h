@@ -3,9 +3,10 @@
 // Zip files: what they say of themselves, without trusting it. Nothing here decides
 // whether an entry is welcome; formats/safe_zip.h does, for archives from outside.
 //
-// Reads up to 4 GiB and 65,535 entries, stored or deflated.
+// Reads up to 65,535 entries, stored or deflated, of any size.
 
 #include <cstdint>
+#include <ctime>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -61,6 +62,7 @@ class ZipReader {
 
  private:
   bool read_exactly(uint64_t offset, void* out, size_t size) const;
+  bool read_zip64_directory(uint64_t end);
   bool read_directory(uint64_t offset, uint64_t size, size_t count);
   uint64_t data_offset(const ZipRecord& record) const;  // 0: outside the file
 
@@ -69,9 +71,15 @@ class ZipReader {
   std::vector<ZipRecord> records_;
 };
 
-// Packs files without compression, in memory.
+// Packs files in memory: up to 65,534 of them, and 2 GiB.
 class ZipWriter {
  public:
+  // Bare files without compression, the same bytes each time.
+  ZipWriter() = default;
+  // For people to unpack: deflated where that helps, with the local time of their last
+  // change, and readable for everybody.
+  explicit ZipWriter(const std::tm& modified);
+
   void add(const std::string& name, std::string_view data);  // names in UTF-8
   std::string finish();
 
@@ -79,6 +87,8 @@ class ZipWriter {
   std::string file_;
   std::string directory_;
   uint16_t count_ = 0;
+  bool for_people_ = false;
+  uint32_t modified_ = 0x0021 << 16;  // date and time as DOS has them: 1980-01-01
 };
 
 }  // namespace mivora

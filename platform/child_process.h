@@ -15,6 +15,8 @@
 
 namespace kolva::platform {
 
+class CancelSignal;
+
 // Both ends are closed in programs that we start, and never one of 0, 1 and 2.
 class Pipe {
  public:
@@ -50,6 +52,13 @@ struct ChildOptions {
   int errors = -1;
 
   bool low_priority = false;
+
+  // The system kills it as soon as the thread that started it has ended, even when our
+  // process crashed.
+  bool ends_with_thread = false;
+
+  // Nothing is started any more once this is cancelled; then the answer is ECANCELED.
+  const CancelSignal* cancel = nullptr;
 };
 
 class ChildProcess {

@@ -7,6 +7,7 @@
 
 #include <cerrno>
 #include <string>
+#include <thread>
 
 #include "platform/files.h"
 #include "platform/linux/process_table.h"
@@ -131,6 +132,22 @@ TEST(ChildProcess, KnowsWhetherAConnectionReachesIt) {
   ASSERT_EQ(child.start(heir), 0);
   EXPECT_EQ(child.peer(server, port), ChildProcess::Peer::child);
   for (const int fd : {listener, client, heir.input}) ::close(fd);
+}
+
+TEST(ChildProcess, EndsWithTheThreadThatStartedIt) {
+  ChildProcess child;
+  std::thread([&child] {
+    ChildOptions options{"/bin/sleep", {"3600"}};
+    options.ends_with_thread = true;
+    ASSERT_EQ(child.start(options), 0);
+    // The wish counts from the moment that the program itself runs.
+    while (process_executable_path(std::to_string(child.pid())).find("sleep") ==
+           std::string::npos) {
+      ::usleep(1000);
+    }
+  }).join();
+  EXPECT_TRUE(child.wait(kLong));
+  EXPECT_FALSE(child.exit_status());
 }
 
 }  // namespace

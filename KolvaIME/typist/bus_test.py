@@ -291,6 +291,139 @@ def test_random(session, count=int(os.environ.get("KOLVA_RANDOM_KEYS", "600"))):
         typist.close()
 
 
+class Sound:
+    """A sound server of its own. What is played to a speaker is heard by its microphone."""
+
+    def __init__(self, session):
+        socket = os.path.join(session.home, "sound")
+        self.environment = {**session.environment, "PULSE_SERVER": "unix:" + socket}
+        session.environment["PULSE_SERVER"] = self.environment["PULSE_SERVER"]
+        self.speech = os.path.join(session.home, "speech.wav")
+        subprocess.run(["espeak-ng", "-w", self.speech, "This is what I want to say. " * 4],
+                       check=True)
+        self.server = subprocess.Popen(
+            ["pulseaudio", "-n", "--daemonize=no", "--exit-idle-time=-1", "--use-pid-file=no",
+             "-L", f"module-native-protocol-unix socket={socket} auth-anonymous=1"],
+            env=self.environment, stderr=subprocess.DEVNULL)
+        until("the sound server", lambda: self.control("info"))
+
+    def control(self, *command):
+        return subprocess.run(["pactl", *command], env=self.environment, capture_output=True,
+                              text=True).stdout.strip()
+
+    def add_microphone(self, name):
+        """The number to remove it by."""
+        return self.control("load-module", "module-null-sink", "sink_name=" + name)
+
+    def speak(self, name):
+        """Until the answer is killed or has said all."""
+        return subprocess.Popen(["paplay", "--device=" + name, self.speech], env=self.environment)
+
+    def close(self):
+        self.server.terminate()
+        self.server.wait(LIMIT)
+
+
+class Notices:
+    """What the desktop is asked to show people."""
+
+    def __init__(self, session):
+        self.monitor = subprocess.Popen(
+            ["dbus-monitor", "interface=org.freedesktop.Notifications"],
+            env=session.environment, stdout=subprocess.PIPE, text=True)
+        self.heard = ""
+        threading.Thread(target=self.listen, daemon=True).start()
+
+    def listen(self):
+        for line in self.monitor.stdout:
+            self.heard += line
+
+    def wait(self, text):
+        until(text, lambda: text in self.heard)
+        self.heard = ""
+
+    def close(self):
+        self.monitor.kill()
+        self.monitor.wait(LIMIT)
+
+
+def install_speech_model(session):
+    """The small model of the speech worker's tests, and the real detector of speech. False
+    on a machine that has not got them."""
+    here = os.path.dirname(os.path.abspath(__file__))
+    stand_ins = os.path.join(here, "../../workers/asr/stand_ins")
+    cache = os.environ.get("XDG_CACHE_HOME") or os.path.expanduser("~/.cache")
+    if not (os.path.exists(cache + "/kolva/silero-vad-4/silero_vad.onnx")
+            and os.path.exists(session.contents + "/Frameworks/libonnxruntime.so")):
+        return False
+    user = os.path.join(session.environment["KOLVA_HOME"], "Library/Application Support/KolvaIME")
+    folder = os.path.join(user, "local/voice/v1")
+    os.makedirs(folder)
+    for file, name in (
+            (stand_ins + "/sense_voice.onnx", "model.int8.onnx"),
+            (stand_ins + "/sense_voice.tokens.txt", "tokens.txt"),
+            (cache + "/kolva/silero-vad-4/silero_vad.onnx", "silero_vad.onnx")):
+        shutil.copy(file, os.path.join(folder, name))
+    with open(folder + "/../voice.json", "w") as record:
+        record.write('{"dir":"v1","version":1}')
+    with open(user + "/default.json", "w") as settings:
+        settings.write("""{"voice":{"enable":true,"language":"zh"},
+            "ascii_composer":{"switch_key":{"Shift_R":"toggle_voice"}}}""")
+    return True
+
+
+def test_voice(session):
+    """Speech becomes text in the field; a pause ends it. The microphone falls silent, is
+    suspended and is unplugged: people are told, and nothing hangs."""
+    if not install_speech_model(session):
+        return
+    sound = Sound(session)
+    desk = sound.add_microphone("desk")
+    notices = Notices(session)
+    session.start_kolva()
+    field = session.field()
+
+    def tap():
+        field.do(f"key a {0xFFE2} 54 0")
+        field.do(f"key a {0xFFE2} 54 {0x40000001}")
+    try:
+        voice = sound.speak("desk")
+        tap()
+        until("the text", lambda: "zh itn 你好。" in "".join(field.do("wait")))
+        voice.kill()
+
+        tap()
+        notices.wait("No speech detected")
+
+        sound.control("suspend-sink", "desk", "1")
+        tap()
+        field.do(f"key a {0xFF1B} 1 0")  # Escape: at once, so that the next one can begin
+        tap()
+        notices.wait("The microphone cannot be used")
+        sound.control("suspend-sink", "desk", "0")
+
+        field.do("type a  ")
+        before = field.text()
+        tap()
+        voice = sound.speak("desk")
+        time.sleep(1)
+        other = sound.add_microphone("headset")
+        sound.control("unload-module", desk)
+        voices = [voice, sound.speak("headset")]
+        until("the text of both", lambda: "zh itn" in "".join(field.do("wait")))
+        for voice in voices:
+            voice.kill()
+        assert before in field.text()
+
+        sound.control("unload-module", other)
+        tap()
+        notices.wait("No microphone found")
+    finally:
+        notices.close()
+        sound.close()
+    field.close()
+
+
 def measure_speed(session):
     """Keys one right after the other, so that each waits for the window of the last to
     be drawn. With DISPLAY set it is drawn there, at scale 2."""
@@ -329,12 +462,47 @@ def measure_speed(session):
     field.close()
 
 
+def measure_dictation(session):
+    """From the key to the sign that Kolva listens, and what listening costs."""
+    if not install_speech_model(session):
+        return print("there is no speech detector")
+    sound = Sound(session)
+    sound.add_microphone("desk")
+    session.start_kolva()
+    field = session.field()
+    program = session.program()
+
+    def used():
+        with open(f"/proc/{program}/stat") as stat:
+            return sum(map(int, stat.read().rsplit(")", 1)[1].split()[11:13]))
+    for name in ("first", "second", "third"):
+        voice = sound.speak("desk")
+        time.sleep(0.5)
+        field.do(f"key a {0xFFE2} 54 0")
+        field.do(f"key a {0xFFE2} 54 {0x40000001}")
+        start = time.monotonic()
+        while not any("🎤" in line for line in field.last):
+            field.do("text a")
+        shown = time.monotonic() - start
+        time.sleep(0.5)
+        before = used()
+        time.sleep(3)
+        print(f"{name} dictation: listens after {shown * 1000:.0f} ms, "
+              f"{(used() - before) / 3:.1f} % of a core while it does")
+        field.do(f"key a {0xFF1B} 1 0")
+        voice.kill()
+        field.do("wait")
+    sound.close()
+    field.close()
+
+
 if __name__ == "__main__":
     contents, typist, *names = sys.argv[1:]
     for name in names or [n[5:] for n in globals() if n.startswith("test_")]:
         session = Session(os.path.abspath(contents), os.path.abspath(typist))
         try:
-            (measure_speed if name == "speed" else globals()["test_" + name])(session)
+            measures = {"speed": measure_speed, "dictation": measure_dictation}
+            (measures.get(name) or globals()["test_" + name])(session)
         except BaseException:
             if session.kolva:
                 sys.stderr.write(open(session.log).read()[-6000:])

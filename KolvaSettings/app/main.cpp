@@ -1,14 +1,17 @@
 #include <QtWidgets/QApplication>
+#include <algorithm>
 #include <csignal>
 #include <cstdlib>
 #include <ctime>
 
-#include "KolvaSettings/app/app_context.h"
+#include "KolvaSettings/app/app_delegate.h"
+#include "KolvaSettings/app/selftest/selftest.h"
 #include "KolvaSettings/app/single_window.h"
 #include "KolvaSettings/ui/parts/look.h"
 #include "KolvaSettings/ui/window/settings_window.h"
 #include "desktop/appearance.h"
 #include "desktop/event_loop.h"
+#include "platform/crash_report.h"
 
 using namespace kolva;
 using namespace kolva::settings;
@@ -24,6 +27,10 @@ bool isSet(const char* variable) {
 
 int main(int argc, char** argv) {
   std::signal(SIGPIPE, SIG_IGN);
+  const std::vector<std::string> arguments(argv + 1, argv + argc);
+  if (std::find(arguments.begin(), arguments.end(), "--selftest") != arguments.end()) {
+    return SelfTest::start(argc, argv);
+  }
   // People type Chinese into this window as well.
   if (!isSet("QT_IM_MODULE")) setenv("QT_IM_MODULE", "ibus", 1);
   if (!isSet("QT_QPA_PLATFORM") && !isSet("DISPLAY") && !isSet("WAYLAND_DISPLAY")) {
@@ -33,12 +40,15 @@ int main(int argc, char** argv) {
   QApplication::setQuitOnLastWindowClosed(false);
   desktop::serveMainQueue();
 
-  AppContext context(std::vector<std::string>(argv + 1, argv + argc));
+  AppDelegate delegate(arguments);
+  AppContext& context = delegate.context();
+  platform::write_crash_reports(context.identifier(), context.parts().version);
   const auto& model = context.parts().model;
 
   std::unique_ptr<SettingsWindow> window;
-  SingleWindow single(context.identifier(), [&window] {
+  SingleWindow single(context.identifier(), [&] {
     if (!window) return;
+    delegate.cancelTermination();
     window->show();
     window->raise();
     window->activateWindow();
@@ -59,20 +69,20 @@ int main(int argc, char** argv) {
 
   // Closing waits for the last edit. When that can't be saved the window comes back and
   // says so; closing it again then ends the program.
-  const auto closing = [&] {
-    const bool isSaving = model->finishBeforeQuit([&window](bool failed) {
-      if (failed) {
-        window->show();
-      } else {
-        QApplication::quit();
-      }
-    });
-    if (isSaving) {
-      window->hide();
+  delegate.replyToTerminate = [&window](bool saveFailed) {
+    if (saveFailed) {
+      window->show();
     } else {
       QApplication::quit();
     }
-    return !isSaving;
+  };
+  const auto closing = [&] {
+    if (delegate.shouldTerminate() == AppDelegate::Termination::now) {
+      QApplication::quit();
+      return true;
+    }
+    window->hide();
+    return false;
   };
   window = std::make_unique<SettingsWindow>(context.parts(), closing);
   const Subscription following = model->subscribe(dress);

@@ -11,54 +11,12 @@
 #include <QtWidgets/QMessageBox>
 #include <set>
 
-#include "KolvaSettings/app/app_context.h"
+#include "KolvaSettings/app/window_fixture.h"
 #include "KolvaSettings/logic/fakes/fake_backend.h"
 #include "KolvaSettings/ui/parts/controls.h"
-#include "KolvaSettings/ui/parts/look.h"
-#include "KolvaSettings/ui/window/settings_window.h"
-#include "desktop/event_loop.h"
 
 namespace kolva::settings {
 namespace {
-
-QApplication& theApplication() {
-  static int argc = 1;
-  static char name[] = "test";
-  static char* argv[] = {name, nullptr};
-  qputenv("QT_QPA_PLATFORM", "offscreen");
-  // Never deleted: Qt's own globals are gone by the time ours would be.
-  static auto* const application = [] {
-    auto* made = new QApplication(argc, argv);
-    desktop::serveMainQueue();
-    return made;
-  }();
-  return *application;
-}
-
-class WindowTest : public testing::Test {
- protected:
-  WindowTest() {
-    look::apply(application, false);
-    window.show();
-    context.open();
-    EXPECT_TRUE(QTest::qWaitFor(
-        [this] { return model().loadState() == ConfigModel::LoadState::ready; }, 30000));
-    settle();
-  }
-
-  ConfigModel& model() { return *context.parts().model; }
-  // Lets what was changed reach the widgets.
-  void settle() { QTest::qWait(1); }
-  template <typename Control>
-  Control* control(const char* anchor) {
-    auto* row = window.findChild<Row*>(anchor);
-    return row ? qobject_cast<Control*>(row->control()) : nullptr;
-  }
-
-  QApplication& application = theApplication();  // before any widget
-  AppContext context{{"--fake-backend", "--ui-dir", KOLVA_TEXTS}};
-  SettingsWindow window{context.parts()};
-};
 
 TEST_F(WindowTest, AClickOnASwitchChangesTheSetting) {
   auto* emoji = control<Switch>("emoji");

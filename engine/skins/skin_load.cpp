@@ -5,12 +5,12 @@
 #include <set>
 #include <string_view>
 
+#include "engine/skins/skin_file.h"
 #include "engine/skins/skin_parser.h"
 #include "formats/json_nesting.h"
 #include "formats/skin_id.h"
 #include "platform/data_folders.h"
 #include "platform/directories.h"
-#include "platform/files.h"
 #include "platform/json.h"
 
 namespace mivora {
@@ -77,19 +77,22 @@ SkinLoadResult load_skin_folder(const std::string& folder, const SkinLoadOptions
         "most 64 characters)");
   }
 
-  const fs::path file = path / "skin.json";
-  const fs::file_status status = fs::symlink_status(file, error);
-  if (!fs::exists(status)) return failed("找不到 skin.json", "skin.json does not exist");
-  if (fs::is_symlink(status)) {
-    return failed("skin.json 不能是链接", "skin.json must not be a link");
+  SkinFile file;
+  switch (file.open(path / "skin.json")) {
+    case SkinFile::Opened::yes:
+      break;
+    case SkinFile::Opened::missing:
+      return failed("找不到 skin.json", "skin.json does not exist");
+    case SkinFile::Opened::link:
+      return failed("skin.json 不能是链接", "skin.json must not be a link");
+    case SkinFile::Opened::unreadable:
+      return failed("无法读取 skin.json", "skin.json cannot be read");
   }
-  if (fs::is_regular_file(status) && fs::file_size(file, error) > largest_description) {
+  if (file.size() > largest_description) {
     return failed("skin.json 超过 64 KB", "skin.json is larger than 64 KB");
   }
   std::string text;
-  if (!fs::is_regular_file(status) || !platform::read_file(file, largest_description, &text)) {
-    return failed("无法读取 skin.json", "skin.json cannot be read");
-  }
+  if (!file.read_all(&text)) return failed("无法读取 skin.json", "skin.json cannot be read");
   if (text.starts_with("\xEF\xBB\xBF")) text.erase(0, 3);
   if (json_nesting(text) > deepest_nesting) {
     return failed("JSON 嵌套太深", "the JSON is nested too deeply");
@@ -109,9 +112,9 @@ SkinLoadResult load_skin_folder(const std::string& folder, const SkinLoadOptions
 
   SkinLoadResult result;
   auto package = std::make_shared<SkinPackage>();
+  package->id = id;
+  package->folder = path.string() + "/";
   if (parse_skin(document, options, package.get(), &result.diagnostics)) {
-    package->id = id;
-    package->folder = path.string() + "/";
     result.package = std::move(package);
   }
   return result;

@@ -22,6 +22,8 @@ struct SkinRoots {
 struct SkinLoadOptions {
   // Empty: the system is asked.
   std::function<bool(const std::string& family)> font_installed = {};
+  // Checks the whole of each picture, else only its header.
+  bool check_picture_contents = false;
 };
 
 struct SkinLoadResult {

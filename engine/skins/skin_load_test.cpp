@@ -6,7 +6,10 @@
 #include <filesystem>
 #include <fstream>
 
-#include "engine/skins/skin_parser.h"
+#include "engine/skins/skin_decode.h"
+#include "engine/skins/skin_look.h"
+#include "engine/skins/test_pictures.h"
+#include "platform/json.h"
 #include "platform/test_folder.h"
 
 namespace mivora {
@@ -14,6 +17,8 @@ namespace {
 
 namespace fs = std::filesystem;
 using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::StartsWith;
 
 struct SkinLoadTest : testing::Test {
   SkinLoadResult load(const std::string& text, const std::string& id = "ink") {
@@ -103,11 +108,83 @@ TEST_F(SkinLoadTest, RefusesWhatIsNoSkin) {
   EXPECT_THAT(list_skin_ids({.user = folder.path()}), ElementsAre("ink", "linked"));
 }
 
-TEST_F(SkinLoadTest, SaysThatPicturesAreNotDrawn) {
-  const SkinLoadResult result = load_candidate(R"({"background_image": {"src": "bg.png"}})");
-  EXPECT_TRUE(result.package);
-  ASSERT_EQ(result.diagnostics.size(), 1);
-  EXPECT_EQ(result.diagnostics[0].pointer, "/candidate/background_image");
+TEST_F(SkinLoadTest, ReadsPicturesShadowAndDecorations) {
+  fs::create_directories(folder / "ink");
+  std::ofstream(folder / "ink/a.png") << plain_png(60, 40, "1234");
+  const SkinLoadResult result = load_candidate(R"({
+      "colors": {"background": "#fff"},
+      "background_image": {"src": "a.png", "scale": 2, "slice": [10, 20, 10, 20], "opacity": 0.5},
+      "highlight_image": {"src": "a.png"},
+      "preedit_icon": {"src": "a.png", "width": 30, "height": 10},
+      "shadow": {"offset": [1, -3]},
+      "decorations": [
+        {"id": "a", "src": "a.png", "anchor": "bottom-left", "layer": "back", "layouts": ["vertical"]},
+        {"id": "b", "src": "a.png", "width": 30, "placements": ["below_caret"], "caret_overlap": "keep"}],
+      "layouts": {"vertical": {"shadow": null, "decorations": null}}})");
+  EXPECT_THAT(problems(result), IsEmpty());
+  ASSERT_TRUE(result.package);
+  const SkinCandidate& horizontal = result.package->horizontal;
+  EXPECT_EQ(horizontal.background_image->image.width, 60);
+  EXPECT_EQ(horizontal.background_image->slice.right, 20);
+  EXPECT_EQ(horizontal.background_image->opacity, 0.5);
+  EXPECT_EQ(horizontal.preedit_icon->draw_width, 15);
+  EXPECT_EQ(horizontal.shadow->offset_y, -3);
+  EXPECT_EQ(horizontal.shadow->color.a, 64);
+  ASSERT_EQ(horizontal.decorations.size(), 1);
+  const SkinDecoration& decoration = horizontal.decorations[0];
+  EXPECT_EQ(decoration.draw_height, 20);
+  EXPECT_EQ(decoration.pivot, SkinPoint::bottom_right);
+  EXPECT_FALSE(decoration.above_caret || decoration.hide_on_caret_overlap);
+  EXPECT_FALSE(result.package->vertical.shadow);
+  EXPECT_THAT(result.package->vertical.decorations, IsEmpty());
+
+  const auto look = skin_look_json(*result.package, "horizontal");
+  EXPECT_EQ(look["colors"].dump(), R"({"background":"#FFFFFFFF"})");
+  EXPECT_EQ(look["background_image"]["slice"].dump(), "[10,20,10,20]");
+  EXPECT_EQ(look["decorations"][0]["anchor"], "top_right");
+  EXPECT_FALSE(skin_look_json(*result.package, "vertical").contains("shadow"));
+}
+
+TEST_F(SkinLoadTest, TellsWhatIsWrongWithPictures) {
+  fs::create_directories(folder / "ink");
+  std::ofstream(folder / "ink/a.jpg") << plain_png(60, 40, "1234");
+  EXPECT_THAT(
+      problems(load_candidate(R"({
+          "background_image": {"src": "a.jpg"},
+          "highlight_image": {"src": "a.jpg", "slice": [30, 0, 11, 0]},
+          "decorations": [
+            {"id": "a", "src": "a.jpg", "width": 900, "anchor": "middle", "layouts": []},
+            {"id": "a", "src": "none.png"}, {"src": "a.jpg"}]})")),
+      ElementsAre(
+          "warning /candidate/background_image/src the file extension does not match the image "
+          "format",
+          StartsWith("warning /candidate/background_image no slice"),
+          StartsWith("warning /candidate/background_image also give an opaque"),
+          "warning /candidate/highlight_image/src the file extension does not match the image "
+          "format",
+          StartsWith("error /candidate/highlight_image/slice the slices are larger"),
+          "warning /candidate/decorations/0/src the file extension does not match the image format",
+          StartsWith("error /candidate/decorations/0/anchor must be one of"),
+          "warning /candidate/decorations/0/layouts empty: this decoration is never shown",
+          StartsWith("error /candidate/decorations/0 a decoration may reach at most 800"),
+          "error /candidate/decorations/1/src the image file does not exist",
+          "error /candidate/decorations/1/id duplicate decoration id",
+          StartsWith("error /candidate/decorations/2 each decoration needs")));
+}
+
+TEST(ShippedSkins, HaveNothingToComplainAbout) {
+  const SkinLoadOptions options{.font_installed = [](const std::string&) { return true; },
+                                .check_picture_contents = true};
+  const std::string skins = KOLVA_TEST_DATA "/skins/";
+  std::vector<std::string> folders{skins + "templates/basic", skins + "templates/figure"};
+  for (const std::string& id : list_skin_ids({.builtin = skins})) folders.push_back(skins + id);
+  EXPECT_GE(folders.size(), 3);
+  for (const std::string& folder : folders) {
+    const SkinLoadResult result = load_skin_folder(folder, options);
+    ASSERT_TRUE(result.package) << folder;
+    EXPECT_THAT(result.diagnostics, IsEmpty()) << folder;
+    EXPECT_THAT(undecodable_skin_images(*result.package), IsEmpty());
+  }
 }
 
 }  // namespace

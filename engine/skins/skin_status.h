@@ -10,6 +10,8 @@
 
 namespace mivora {
 
+inline constexpr const char* kSkinStatusName = "skin_status.json";
+
 struct SkinStatus {
   std::string id;                // empty: no skin is chosen
   bool ok = false;               // nothing went wrong
@@ -22,5 +24,9 @@ struct SkinStatus {
 
 std::string skin_status_json(const SkinStatus& status);
 bool write_skin_status(const std::string& path, const SkinStatus& status);
+
+// `status` is changed only on success.
+bool parse_skin_status_json(const std::string& text, SkinStatus* status);
+bool read_skin_status(const std::string& path, SkinStatus* status);
 
 }  // namespace mivora

@@ -19,6 +19,8 @@
 #include <set>
 #include <thread>
 
+#include "platform/cancel_signal.h"
+
 namespace kolva::platform {
 namespace {
 
@@ -40,6 +42,9 @@ int poll_time(Clock::time_point end) {
 
 // The C library declares its own for C only.
 int pidfd_open(int pid) { return static_cast<int>(::syscall(SYS_pidfd_open, pid, 0)); }
+
+// Becomes the program that it is given, so that the child has its number.
+constexpr const char* kSetpriv = "/usr/bin/setpriv";
 
 // Killed children that were given up, reaped when the next one starts.
 struct Stragglers {
@@ -132,6 +137,10 @@ int ChildProcess::start(const ChildOptions& options) {
 
   std::vector<std::string> arguments = options.arguments;
   arguments.insert(arguments.begin(), options.program);
+  if (options.ends_with_thread) {
+    if (::access(options.program.c_str(), X_OK) != 0) return errno;
+    arguments.insert(arguments.begin(), {kSetpriv, "--pdeathsig", "KILL", "--"});
+  }
   std::vector<std::string> environment = environment_of(options);
 
   posix_spawn_file_actions_t actions;
@@ -155,10 +164,14 @@ int ChildProcess::start(const ChildOptions& options) {
   ::posix_spawnattr_setflags(
       &attributes, POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETPGROUP);
 
+  // Who cancels sets the signal first and then kills what runs, under this mutex.
   std::lock_guard lock(mutex_);
   status_.reset();
-  const int error = ::posix_spawn(&pid_, options.program.c_str(), &actions, &attributes,
-                                  pointers(arguments).data(), pointers(environment).data());
+  const bool cancelled = options.cancel && options.cancel->cancelled();
+  const int error = cancelled
+                        ? ECANCELED
+                        : ::posix_spawn(&pid_, arguments.front().c_str(), &actions, &attributes,
+                                        pointers(arguments).data(), pointers(environment).data());
   if (error != 0) pid_ = 0;
   ::posix_spawnattr_destroy(&attributes);
   ::posix_spawn_file_actions_destroy(&actions);

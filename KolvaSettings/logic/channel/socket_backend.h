@@ -67,6 +67,7 @@ class SocketBackend : public SettingsBackend, public ControlRequester, public Da
 
   SocketBackendStatus status() const;
   int connectionCount() const;
+  const std::optional<std::string>& socketPath() const { return socketPath_; }
 
   static Result<void> checkSucceeded(const JSONValue& answer);
   // Of an errno value of this system.

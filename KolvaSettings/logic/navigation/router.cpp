@@ -16,10 +16,10 @@ const std::vector<PageInfo>& all() {
   // A page that isn't built yet is hidden.
   static const std::vector<PageInfo> pages = {
       {general, "general", "nav.general", "settings", true},
-      {skin, "skin", "nav.skin", "palette", false},
+      {skin, "skin", "nav.skin", "palette", true},
       {fuzzy, "fuzzy", "nav.fuzzy", "audio-lines", true},
       {keys, "keys", "nav.keys", "keyboard", false},
-      {dictionary, "dictionary", "nav.dictionary", "library", false},
+      {dictionary, "dictionary", "nav.dictionary", "library", true},
       {wordlists, "wordlists", "nav.wordlists", "list", false},
       {phrases, "phrases", "nav.phrases", "text-quote", false},
       {voice, "voice", "nav.voice", "mic", false},
@@ -27,7 +27,7 @@ const std::vector<PageInfo>& all() {
       {models, "models", "nav.models", "cpu", false},
       {advanced, "advanced", "nav.advanced", "sliders-horizontal", false},
       {privacy, "privacy", "nav.privacy", "hand", true},
-      {update, "update", "nav.update", "circle-arrow-down", false},
+      {update, "update", "nav.update", "circle-arrow-down", true},
       {guide, "guide", "mac.guide.title", "circle-question-mark", true},
       {about, "about", "nav.about", "info", true},
   };

@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace kolva::settings {
 
@@ -21,5 +22,11 @@ constexpr VoiceModelKind namedVoiceModel(std::optional<std::string_view> stored)
   return stored == storedName(VoiceModelKind::qwen) ? VoiceModelKind::qwen
                                                     : VoiceModelKind::senseVoice;
 }
+
+// The model's folder in the user's data, its signed list at the sources, and the files
+// without which it doesn't work.
+std::string folderName(VoiceModelKind kind);
+std::string manifestName(VoiceModelKind kind);
+std::vector<std::string> requiredFiles(VoiceModelKind kind);
 
 }  // namespace kolva::settings

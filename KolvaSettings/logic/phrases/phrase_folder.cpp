@@ -3,6 +3,9 @@
 #include <sys/stat.h>
 
 #include <cerrno>
+#include <filesystem>
+
+#include "KolvaSettings/logic/channel/staging_area.h"
 
 namespace kolva::settings {
 
@@ -15,6 +18,11 @@ Task<Result<std::string, PhraseError>> InputMethodPhraseFolder::dataFolder() {
     co_return PhraseError{false, SettingsError::malformedReply("no data folder")};
   }
   co_return info->path;
+}
+
+std::shared_ptr<FixedPhraseFolder> FixedPhraseFolder::fake() {
+  const std::filesystem::path staging = StagingArea::fakeRoot();
+  return std::make_shared<FixedPhraseFolder>(staging.parent_path() / "kolva-fake-data");
 }
 
 Task<Result<std::string, PhraseError>> FixedPhraseFolder::dataFolder() {

@@ -36,6 +36,8 @@ class InputMethodPhraseFolder : public PhraseFolderLocator {
 class FixedPhraseFolder : public PhraseFolderLocator {
  public:
   explicit FixedPhraseFolder(std::string folder) : folder_(std::move(folder)) {}
+  // Beside the staging area of the same case.
+  static std::shared_ptr<FixedPhraseFolder> fake();
   Task<Result<std::string, PhraseError>> dataFolder() override;
 
  private:

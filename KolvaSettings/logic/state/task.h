@@ -156,12 +156,13 @@ void start_worker(std::function<void()> work);
 void post_to_main(std::function<void()> work);
 
 // What `work` returns, brought back to the main thread. `work` owns all it uses.
-template <typename Work>
-auto on_worker(Work work) {
+// `start` runs what it is given on some other thread.
+template <typename Work, typename Start = decltype(&start_worker)>
+auto on_worker(Work work, const Start& start = &start_worker) {
   using T = std::invoke_result_t<Work&>;
   auto completion = std::make_shared<Completion<T>>();
   Task<T> task = completion->task();
-  start_worker([work = std::make_shared<Work>(std::move(work)), completion]() mutable {
+  start([work = std::make_shared<Work>(std::move(work)), completion]() mutable {
     std::shared_ptr<TaskValue<T>> value;
     if constexpr (std::is_void_v<T>) {
       (*work)();

@@ -52,6 +52,7 @@ SettingsWindow::SettingsWindow(PageParts parts, std::function<bool()> closing)
   down->addWidget(banner_);
   down->addWidget(stack_, 1);
   across->addLayout(down, 1);
+  stack_->setObjectName("detail");
   stack_->addWidget(loading_);
   stack_->addWidget(failure_);
 
@@ -62,6 +63,7 @@ SettingsWindow::SettingsWindow(PageParts parts, std::function<bool()> closing)
   follow(*parts_.router);
   follow(*parts_.text);
   refresh();
+  askAboutUpdates(parts_, this);
 }
 
 SettingsWindow::~SettingsWindow() = default;
