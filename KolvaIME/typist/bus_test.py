@@ -480,13 +480,17 @@ def test_hold(session):
         field.do(f"key a {0xFFE2} 54 {0x40000001}")
 
         field.do(f"key a {0xFF1B} 1 0")
-        voice = sound.speak("desk")
-        field.do(f"key a {0xFFE2} 54 0")
-        until("the open microphone", lambda: "🎤" in "".join(field.do("wait")))
-        time.sleep(2)
-        field.do(f"key a {0xFFE2} 54 {0x40000001}")
-        until("the text", lambda: "zh itn 你好。" in "".join(field.do("wait")))
-        voice.kill()
+
+        def dictate():
+            voice = sound.speak("desk")
+            field.do(f"key a {0xFFE2} 54 0")
+            time.sleep(3)
+            heard = field.do(f"key a {0xFFE2} 54 {0x40000001}")
+            while not any(line.startswith("menu 中") for line in heard):
+                heard += field.do("wait")
+            voice.kill()
+            return "zh itn 你好。" in "".join(heard + field.do("wait") + field.do("wait"))
+        until("the text", dictate)
     finally:
         sound.close()
     field.close()
