@@ -54,7 +54,6 @@ void SkinOverlayPanel::show(const QImage& picture, double scale, bool composited
 
 void SkinOverlayPanel::paintEvent(QPaintEvent*) {
   QPainter painter(this);
-  painter.setCompositionMode(QPainter::CompositionMode_Source);
   painter.drawImage(0, 0, picture_);
 }
 

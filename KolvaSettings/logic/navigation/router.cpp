@@ -16,7 +16,7 @@ const std::vector<PageInfo>& all() {
   // A page that isn't built yet is hidden.
   static const std::vector<PageInfo> pages = {
       {general, "general", "nav.general", "settings", true},
-      {skin, "skin", "nav.skin", "palette", false},
+      {skin, "skin", "nav.skin", "palette", true},
       {fuzzy, "fuzzy", "nav.fuzzy", "audio-lines", true},
       {keys, "keys", "nav.keys", "keyboard", false},
       {dictionary, "dictionary", "nav.dictionary", "library", true},

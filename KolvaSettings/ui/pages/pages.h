@@ -10,11 +10,14 @@
 #include "KolvaSettings/logic/data/data_folder_flow.h"
 #include "KolvaSettings/logic/diagnostics/diagnostics_controller.h"
 #include "KolvaSettings/logic/guide/guide_controller.h"
+#include "KolvaSettings/logic/learning/learning_controller.h"
+#include "KolvaSettings/logic/models/models_controller.h"
 #include "KolvaSettings/logic/navigation/router.h"
 #include "KolvaSettings/logic/packs/pack_controller.h"
 #include "KolvaSettings/logic/phrases/phrase_folder.h"
 #include "KolvaSettings/logic/search/search_controller.h"
 #include "KolvaSettings/logic/settings/config_model.h"
+#include "KolvaSettings/logic/skins/skin_controller.h"
 #include "KolvaSettings/logic/texts/localizer.h"
 #include "KolvaSettings/logic/updates/update_controller.h"
 #include "KolvaSettings/ui/parts/page.h"
@@ -29,10 +32,13 @@ struct PageParts {
   std::shared_ptr<GuideController> guide;
   std::shared_ptr<SearchController> search;
   std::shared_ptr<PackController> packs;
+  std::shared_ptr<ModelsController> models;
+  std::shared_ptr<LearningController> learning;
   std::shared_ptr<DataFolderFlow> dataFolder;
   std::shared_ptr<BackupController> backup;
   std::shared_ptr<DiagnosticsController> diagnostics;
   std::shared_ptr<UpdateController> updates;
+  std::shared_ptr<SkinController> skins;
 
   // For controllers of the user's files.
   std::shared_ptr<ControlRequester> requester;
@@ -51,12 +57,16 @@ struct PageParts {
 };
 
 Page* makeGeneralPage(const PageParts& parts);
+Page* makeSkinPage(const PageParts& parts);
 Page* makeFuzzyPage(const PageParts& parts);
 Page* makeGuidePage(const PageParts& parts);
 Page* makePrivacyPage(const PageParts& parts);
 Page* makeAboutPage(const PageParts& parts);
 Page* makeDictionaryPage(const PageParts& parts);
 Page* makeUpdatePage(const PageParts& parts);
+Page* makeLearningPage(const PageParts& parts);
+Page* makeVoicePage(const PageParts& parts);
+Page* makeModelsPage(const PageParts& parts);
 
 // Cards that any page can have.
 void addDataFolderCard(const PageParts& parts, Page& page);
@@ -75,6 +85,8 @@ inline Page* makePage(SettingsPage page, const PageParts& parts) {
   switch (page) {
     case SettingsPage::general:
       return makeGeneralPage(parts);
+    case SettingsPage::skin:
+      return makeSkinPage(parts);
     case SettingsPage::fuzzy:
       return makeFuzzyPage(parts);
     case SettingsPage::guide:
@@ -87,6 +99,12 @@ inline Page* makePage(SettingsPage page, const PageParts& parts) {
       return makeDictionaryPage(parts);
     case SettingsPage::update:
       return makeUpdatePage(parts);
+    case SettingsPage::learning:
+      return makeLearningPage(parts);
+    case SettingsPage::voice:
+      return makeVoicePage(parts);
+    case SettingsPage::models:
+      return makeModelsPage(parts);
     default:
       return nullptr;
   }
