@@ -11,6 +11,7 @@
 #include "KolvaIME/bus/registration.h"
 #include "KolvaIME/delegate/run_application.h"
 #include "KolvaIME/headless/headless_typing.h"
+#include "platform/crash_report.h"
 #include "platform/main_queue.h"
 
 int main(int argc, char** argv) {
@@ -26,7 +27,10 @@ int main(int argc, char** argv) {
       std::fprintf(stderr, "kolva: %s\n", error->description().c_str());
       ProcessExit::end(1);
     }
-    ProcessExit::end(runApplication(std::get<ProductIdentity>(identity), argc, argv));
+    const auto& known = std::get<ProductIdentity>(identity);
+    platform::write_crash_reports(known.bundleIdentifier,
+                                  Bundle::main().info["CFBundleShortVersionString"]);
+    ProcessExit::end(runApplication(known, argc, argv));
   }
   if (line.mode == RunMode::headlessTyping) {
     ProcessExit::end(HeadlessTyping::run(identity, line));

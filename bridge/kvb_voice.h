@@ -9,6 +9,7 @@
 #include <string>
 
 #include "bridge/kvb_values.h"
+#include "service/voice/feature.h"
 #include "service/voice_feature.h"
 
 namespace kvb {
@@ -23,6 +24,11 @@ class KVBVoiceDevices {
 
   KVBVoiceDevices() = default;
   explicit KVBVoiceDevices(Factory factory) : factory_(std::move(factory)) {}
+  // The real feature, with the application's panel.
+  explicit KVBVoiceDevices(mivora::VoiceEnvironment environment)
+      : factory_([environment = std::move(environment)] {
+          return mivora::make_voice_feature(environment);
+        }) {}
   const Factory& factory() const { return factory_; }
 
  private:

@@ -9,4 +9,7 @@ namespace kolva::desktop {
 // with a Qt application.
 void showNotice(const std::string& title, const std::string& message, void (*refused)() = nullptr);
 
+// One that goes by itself after a moment.
+void showBriefNotice(const std::string& title, const std::string& message);
+
 }  // namespace kolva::desktop

@@ -26,6 +26,9 @@ constexpr size_t kDirectoryEndSize = 22;
 constexpr size_t kZip64LocatorSize = 20;
 constexpr size_t kZip64DirectoryEndSize = 56;
 constexpr uint64_t kMostEntries = 65535;
+constexpr uint16_t kMadeByUnix = 0x031E;
+constexpr uint16_t kReadableFile = 0100644;  // as Unix has it
+constexpr size_t kWorthDeflating = 65;       // bytes
 constexpr size_t kLongestComment = 65535;
 constexpr uint64_t kLargestDirectory = 32 << 20;
 constexpr uint32_t kInZip64Field = 0xFFFFFFFF;
@@ -81,6 +84,25 @@ bool inflate_all(const std::function<size_t(char* out, size_t size)>& read, uint
 
 uint32_t checksum(uint32_t crc, const char* bytes, size_t size) {
   return static_cast<uint32_t>(::crc32_z(crc, reinterpret_cast<const Bytef*>(bytes), size));
+}
+
+// Empty when that would not be smaller.
+std::string deflate_all(std::string_view data) {
+  if (data.size() < kWorthDeflating) return {};
+  std::string packed(data.size() - 1, '\0');
+  z_stream stream{};
+  if (::deflateInit2(&stream, Z_DEFAULT_COMPRESSION, Z_DEFLATED, -MAX_WBITS, 8,
+                     Z_DEFAULT_STRATEGY) != Z_OK) {
+    return {};
+  }
+  stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(data.data()));
+  stream.avail_in = static_cast<uInt>(data.size());
+  stream.next_out = reinterpret_cast<Bytef*>(packed.data());
+  stream.avail_out = static_cast<uInt>(packed.size());
+  const bool whole = ::deflate(&stream, Z_FINISH) == Z_STREAM_END;
+  packed.resize(whole ? stream.total_out : 0);
+  ::deflateEnd(&stream);
+  return packed;
 }
 
 }  // namespace
@@ -242,32 +264,40 @@ bool ZipReader::extract(const ZipRecord& record, const Sink& sink) const {
   return whole && total == record.size && crc == record.crc;
 }
 
+ZipWriter::ZipWriter(const std::tm& modified) : for_people_(true) {
+  const int year = std::clamp(modified.tm_year - 80, 0, 127);
+  const int date = year << 9 | (modified.tm_mon + 1) << 5 | modified.tm_mday;
+  const int time = modified.tm_hour << 11 | modified.tm_min << 5 | modified.tm_sec / 2;
+  modified_ = static_cast<uint32_t>(date) << 16 | static_cast<uint32_t>(time);
+}
+
 void ZipWriter::add(const std::string& name, std::string_view data) {
   const auto offset = static_cast<uint32_t>(file_.size());
-  const auto size = static_cast<uint32_t>(data.size());
+  const std::string deflated = for_people_ ? deflate_all(data) : "";
+  const std::string_view packed = deflated.empty() ? data : deflated;
   const bool ascii = std::all_of(name.begin(), name.end(),
                                  [](char c) { return static_cast<unsigned char>(c) < 0x80; });
   // What both headers have in common.
   std::string facts;
   append_little<uint16_t>(facts, 20);
-  append_little<uint16_t>(facts, ascii ? 0 : kZipUtf8Name);
-  append_little<uint16_t>(facts, 0);             // stored
-  append_little<uint32_t>(facts, 0x0021 << 16);  // 1980-01-01
+  append_little<uint16_t>(facts, ascii && !for_people_ ? 0 : kZipUtf8Name);
+  append_little<uint16_t>(facts, deflated.empty() ? 0 : 8);
+  append_little<uint32_t>(facts, modified_);
   append_little<uint32_t>(facts, checksum(0, data.data(), data.size()));
-  append_little<uint32_t>(facts, size);
-  append_little<uint32_t>(facts, size);
+  append_little<uint32_t>(facts, static_cast<uint32_t>(packed.size()));
+  append_little<uint32_t>(facts, static_cast<uint32_t>(data.size()));
   append_little<uint16_t>(facts, static_cast<uint16_t>(name.size()));
   append_little<uint16_t>(facts, 0);  // nothing extra
 
   append_little<uint32_t>(file_, kLocalHeader);
   file_ += facts + name;
-  file_ += data;
+  file_ += packed;
 
   append_little<uint32_t>(directory_, kDirectoryEntry);
-  append_little<uint16_t>(directory_, 20);
+  append_little<uint16_t>(directory_, for_people_ ? kMadeByUnix : 20);
   directory_ += facts;
-  directory_.append(8, '\0');  // no comment, first disk, no attributes of either kind
-  directory_.append(2, '\0');
+  directory_.append(6, '\0');  // no comment, first disk, nothing about the content
+  append_little<uint32_t>(directory_, for_people_ ? uint32_t{kReadableFile} << 16 : 0);
   append_little<uint32_t>(directory_, offset);
   directory_ += name;
   ++count_;

@@ -6,6 +6,7 @@
 // Reads up to 65,535 entries, stored or deflated, of any size.
 
 #include <cstdint>
+#include <ctime>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -70,9 +71,15 @@ class ZipReader {
   std::vector<ZipRecord> records_;
 };
 
-// Packs files without compression, in memory.
+// Packs files in memory: up to 65,534 of them, and 2 GiB.
 class ZipWriter {
  public:
+  // Bare files without compression, the same bytes each time.
+  ZipWriter() = default;
+  // For people to unpack: deflated where that helps, with the local time of their last
+  // change, and readable for everybody.
+  explicit ZipWriter(const std::tm& modified);
+
   void add(const std::string& name, std::string_view data);  // names in UTF-8
   std::string finish();
 
@@ -80,6 +87,8 @@ class ZipWriter {
   std::string file_;
   std::string directory_;
   uint16_t count_ = 0;
+  bool for_people_ = false;
+  uint32_t modified_ = 0x0021 << 16;  // date and time as DOS has them: 1980-01-01
 };
 
 }  // namespace mivora

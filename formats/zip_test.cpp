@@ -40,6 +40,35 @@ TEST(Zip, ReadsWhatItHasPacked) {
   EXPECT_FALSE(zip.open(std::string_view(file).substr(0, file.size() - 1)));
 }
 
+TEST(Zip, PacksForPeople) {
+  std::tm time{};
+  time.tm_year = 126;
+  time.tm_mon = 11;
+  time.tm_mday = 23;
+  time.tm_hour = 13;
+  time.tm_min = 5;
+  time.tm_sec = 9;
+  ZipWriter small(time);
+  small.add("a.txt", "hi");
+  const std::string bytes = small.finish();
+  EXPECT_EQ(bytes.size(), 110u);
+  EXPECT_TRUE(bytes.starts_with(std::string_view(
+      "\x50\x4b\x03\x04\x14\x00\x00\x08\x00\x00\xa4\x68\x97\x5d\xac\x2a\x93\xd8", 18)));
+
+  const std::string texts[] = {std::string(64, 'x'), std::string(65, 'x'), std::string(9000, 'y')};
+  ZipWriter writer(time);
+  for (const std::string& text : texts) writer.add("词", text);
+  const std::string file = writer.finish();
+  EXPECT_LT(file.size(), 1000u);
+  ZipReader zip;
+  ASSERT_TRUE(zip.open(file));
+  for (size_t i = 0; i < std::size(texts); ++i) {
+    EXPECT_EQ(contents(zip, zip.records()[i]), texts[i]);
+    EXPECT_EQ(zip.records()[i].method, i == 0 ? 0 : 8);
+    EXPECT_EQ(zip.records()[i].unix_mode(), 0100644u);
+  }
+}
+
 // As other programs pack: the same entry with its data deflated.
 void expect_inflated(const std::string& text) {
   std::string packed(1000, '\0');

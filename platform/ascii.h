@@ -4,6 +4,8 @@
 
 namespace kolva::platform {
 
+constexpr bool is_ascii_capital(char c) { return c >= 'A' && c <= 'Z'; }
+
 // Lower-cases A-Z and nothing else, whatever the locale.
 template <typename Char>
 std::basic_string<Char> ascii_lower(std::basic_string<Char> text) {

@@ -1,5 +1,7 @@
 #include "platform/characters.h"
 
+#include <algorithm>
+
 namespace mivora {
 
 bool is_han(char32_t c) {
@@ -35,6 +37,19 @@ std::string_view last_characters(std::string_view text, size_t count) {
     if ((text[--start] & 0xC0) != 0x80) --count;
   }
   return text.substr(start);
+}
+
+bool is_ascii_text(std::string_view text) {
+  return std::none_of(text.begin(), text.end(), [](char c) { return c & 0x80; });
+}
+
+size_t utf16_length(std::string_view text) {
+  size_t length = 0;
+  for (const char c : text) {
+    const auto byte = static_cast<unsigned char>(c);
+    if ((byte & 0xC0) != 0x80) length += byte >= 0xF0 ? 2 : 1;
+  }
+  return length;
 }
 
 }  // namespace mivora

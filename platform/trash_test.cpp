@@ -44,6 +44,12 @@ TEST_F(TrashTest, KeepsWhatTheFileManagerNeedsToRestoreIt) {
       << info;
 }
 
+TEST_F(TrashTest, RestoresToAnotherPlaceWhenAsked) {
+  ASSERT_TRUE(write_file_atomically(folder_ / "hidden", "text"));
+  EXPECT_TRUE(move_to_trash(folder_ / "hidden", nullptr, folder_ / "shown"));
+  EXPECT_NE(read(trash_ + "info/hidden.trashinfo").find("/shown\n"), std::string::npos);
+}
+
 TEST_F(TrashTest, ThrowsAwayALinkNotWhatItPointsTo) {
   ASSERT_TRUE(write_file_atomically(folder_ / "kept", "text"));
   std::filesystem::create_symlink(folder_ / "kept", folder_ / "link");
@@ -60,7 +66,10 @@ TEST_F(TrashTest, LeavesInPlaceWhatCannotBeMoved) {
   EXPECT_NE(error, 0);
   EXPECT_EQ(read(folder_ / "kept"), "text");
   EXPECT_FALSE(move_to_trash(folder_ / "missing", &error));
-  for (const char* path : {"", "/", "kept", "/tmp/.."}) EXPECT_FALSE(move_to_trash(path)) << path;
+  for (const std::string path :
+       {"", "/", "kept", "./kept", "/tmp/..", "/tmp", home_.path().c_str()}) {
+    EXPECT_FALSE(move_to_trash(path)) << path;
+  }
 }
 
 }  // namespace

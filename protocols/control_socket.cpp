@@ -135,9 +135,8 @@ int wait_fd(int fd, short events, int wake_fd, const Deadline& deadline) {
   }
 }
 
-namespace {
-
-int read_exact(int fd, int wake_fd, const Deadline& deadline, uint8_t* out, size_t size) {
+int read_exact(int fd, int wake_fd, const Deadline& deadline, void* bytes, size_t size) {
+  auto* out = static_cast<char*>(bytes);
   while (size > 0) {
     if (deadline.passed()) return ETIMEDOUT;
     const ssize_t got = ::recv(fd, out, size, 0);
@@ -154,6 +153,8 @@ int read_exact(int fd, int wake_fd, const Deadline& deadline, uint8_t* out, size
   }
   return 0;
 }
+
+namespace {
 
 int read_packet(int fd, int wake_fd, const Deadline& deadline, std::vector<uint8_t>* packet) {
   packet->assign(kControlHeaderSize, 0);
@@ -221,11 +222,12 @@ int read_frame(int fd, int wake_fd, const Deadline& deadline, ControlMessage* me
   return parse_control_packet(packet.data(), packet.size(), message) ? 0 : EILSEQ;
 }
 
-int write_frame(int fd, int wake_fd, const Deadline& deadline, const std::vector<uint8_t>& packet) {
+int write_exact(int fd, int wake_fd, const Deadline& deadline, const void* bytes, size_t size) {
+  const auto* out = static_cast<const char*>(bytes);
   size_t sent = 0;
-  while (sent < packet.size()) {
+  while (sent < size) {
     if (deadline.passed()) return ETIMEDOUT;
-    const ssize_t count = ::send(fd, packet.data() + sent, packet.size() - sent, MSG_NOSIGNAL);
+    const ssize_t count = ::send(fd, out + sent, size - sent, MSG_NOSIGNAL);
     if (count > 0) {
       sent += static_cast<size_t>(count);
     } else if (count == 0 || errno == EAGAIN) {
@@ -237,6 +239,10 @@ int write_frame(int fd, int wake_fd, const Deadline& deadline, const std::vector
     }
   }
   return 0;
+}
+
+int write_frame(int fd, int wake_fd, const Deadline& deadline, const std::vector<uint8_t>& packet) {
+  return write_exact(fd, wake_fd, deadline, packet.data(), packet.size());
 }
 
 int connect_socket(const std::string& path, const ControlSocketOptions& options,

@@ -102,6 +102,9 @@ int split_socket_path(const std::string& path, std::string* folder, std::string*
 int check_directory(const std::string& path, uid_t uid);
 
 int wait_fd(int fd, short events, int wake_fd, const Deadline& deadline);
+// Exactly that many bytes.
+int read_exact(int fd, int wake_fd, const Deadline& deadline, void* bytes, size_t size);
+int write_exact(int fd, int wake_fd, const Deadline& deadline, const void* bytes, size_t size);
 int read_frame(int fd, int wake_fd, const Deadline& deadline, std::vector<uint8_t>* packet);
 int read_frame(int fd, int wake_fd, const Deadline& deadline, ControlMessage* message);
 int write_frame(int fd, int wake_fd, const Deadline& deadline, const std::vector<uint8_t>& packet);

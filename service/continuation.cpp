@@ -43,8 +43,8 @@ SessionManager::Notifier SessionManager::notifier_for(uint32_t session) const {
 }
 
 void SessionManager::schedule_continuation(uint32_t session, SessionEntry& entry) {
-  std::shared_ptr<const ContinuationWork> work = std::move(entry.engine.continuation_work);
-  std::string key = std::exchange(entry.engine.continuation_key_text, {});
+  std::shared_ptr<const ContinuationWork> work = std::move(entry.engine.pages().continuation_work);
+  std::string key = std::exchange(entry.engine.pages().continuation_key_text, {});
   if (!work || !entry.can(kClientBackgroundResults)) return;
   const std::chrono::milliseconds delay(entry.config().vexa.continuation_delay_ms);
   std::lock_guard lock(background_mutex_);

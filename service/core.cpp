@@ -158,7 +158,7 @@ bool Core::save_user_files(bool final) {
   ensure_user_dir();
   const bool state_saved = session_manager_.save_input_state();
   if (!state_saved) log_error("input_state save failed");
-  return session_manager_.save_candidate_preferences(final) && state_saved;
+  return session_manager_.user_data().save_candidate_preferences(final) && state_saved;
 }
 
 bool Core::save_tick() { return started_ && save_user_files(false); }

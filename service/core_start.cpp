@@ -131,7 +131,7 @@ bool Core::start(const StartParams& params, StartFailure* failure) {
   start_plugin_host(*config);
   if (params.voice) voice_feature_ = params.voice();
   if (voice_feature_) {
-    voice_feature_->start(session_manager_, config, nullptr);
+    voice_feature_->start(session_manager_, config, plugin_host_.get());
     voice_started_ = true;
   }
   const bool has_old_modes = nlohmann::json::parse(settings_store_.user_settings(), nullptr, false)

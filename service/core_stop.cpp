@@ -74,13 +74,13 @@ bool Core::exit_sequence() {
   step("aux_codes", [this] { aux_code_service_.stop(); });
   step("english_learning", [this] {
     ensure_user_dir();
-    if (!session_manager_.close_english_learning()) {
+    if (!session_manager_.user_data().close_english_learning()) {
       log_error("english_learning shutdown flush failed");
     }
   });
   step("experience_log", [] { mivora::ExperienceLog::instance().flush(); });
   step("candidate_preferences", [this] {
-    if (!session_manager_.freeze_and_save_candidate_preferences()) {
+    if (!session_manager_.user_data().freeze_and_save_candidate_preferences()) {
       log_error("candidate_preference shutdown flush failed");
     }
   });

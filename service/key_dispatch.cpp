@@ -188,7 +188,7 @@ ProcessResult SessionManager::commit_requested_translation(SessionEntry& entry) 
   std::string text;
   bool spaced = false;
   if (index >= engine.context().translation.offset) {
-    const std::vector<CandidateEntry> found = engine.peek_candidates(index, 1);
+    const std::vector<CandidateEntry> found = engine.read_candidates(index, 1);
     if (!found.empty()) {
       const Candidate& candidate = found.front().candidate;
       const std::vector<std::string>& spaced_languages = entry.config().space_languages;

@@ -5,7 +5,7 @@
 
 #include <string>
 
-#include "engine/input/context.h"
+#include "engine/pages/context.h"
 
 namespace mivora {
 

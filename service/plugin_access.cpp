@@ -23,8 +23,8 @@ bool SessionManager::external_provider_allowed(const SessionEntry& entry) {
 
 void SessionManager::update_plugin_access(SessionEntry& entry) {
   const bool allowed = external_provider_allowed(entry);
-  entry.engine.rank_plugin = allowed ? rank_ranking_.get() : nullptr;
-  entry.engine.compose_plugin = allowed ? compose_ranking_.get() : nullptr;
+  entry.engine.plugins().rank_plugin = allowed ? rank_ranking_.get() : nullptr;
+  entry.engine.plugins().compose_plugin = allowed ? compose_ranking_.get() : nullptr;
 }
 
 void SessionManager::forget_plugin_jobs(uint32_t session, SessionEntry& entry) {
@@ -54,8 +54,8 @@ ProviderInfo SessionManager::provider_info(ModelScenario scenario) const {
 }
 
 bool SessionManager::schedule_plugin_rank(uint32_t session, SessionEntry& entry) {
-  PluginPageMemory& rank = entry.engine.rank_page_memory;
-  PluginPageMemory& compose = entry.engine.compose_page_memory;
+  PluginPageMemory& rank = entry.engine.plugins().rank_page_memory;
+  PluginPageMemory& compose = entry.engine.plugins().compose_page_memory;
   const std::chrono::milliseconds delay(entry.config().vexa.continuation_delay_ms);
   bool submitted = false;
   std::lock_guard lock(background_mutex_);

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "engine/aux/aux_code_table.h"
-#include "engine/input/composition_presentation.h"
+#include "engine/composition/composition_presentation.h"
 #include "engine/schemes/shuangpin_pack.h"
 #include "platform/system_facts.h"
 #include "service/glosses.h"

@@ -3,7 +3,8 @@
 #include <algorithm>
 
 #include "engine/input/engine.h"
-#include "service/session_manager.h"
+#include "service/shared_resources.h"
+#include "service/user_data.h"
 
 namespace mivora {
 namespace {
@@ -21,9 +22,9 @@ bool set_up(Engine& engine, const SharedResourceSnapshot& snapshot, InputMode mo
 }  // namespace
 
 // Of texts that begin alike only the shortest: it finds the others too.
-CandidatePage SessionManager::search_candidates(const std::string& query) {
+CandidatePage UserData::search_candidates(const std::string& query, InputMode mode) {
   Engine engine;
-  if (query.empty() || !set_up(engine, resources_.snapshot(), snapshot_global_state().input_mode)) {
+  if (query.empty() || !set_up(engine, resources_.snapshot(), mode)) {
     return {};
   }
   CandidatePage found;
@@ -44,10 +45,10 @@ CandidatePage SessionManager::search_candidates(const std::string& query) {
   return found;
 }
 
-bool SessionManager::record_search_result(const std::string& query, const std::string& text) {
+bool UserData::record_search_result(const std::string& query, const std::string& text,
+                                    InputMode mode) {
   Engine engine;
-  return !query.empty() && !text.empty() &&
-         set_up(engine, resources_.snapshot(), snapshot_global_state().input_mode) &&
+  return !query.empty() && !text.empty() && set_up(engine, resources_.snapshot(), mode) &&
          engine.record_search_result(query, text);
 }
 

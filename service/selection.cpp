@@ -106,7 +106,7 @@ ProcessKeyResult SessionManager::focus_in(uint32_t session) {
 ProcessKeyResult SessionManager::focus_out(uint32_t session) {
   ProcessKeyResult result = clear_composition(session);
   // A new key makes these again, and hundreds of fields may stay open.
-  if (const LockedSession entry(lookup_session(session)); entry) entry->engine.clear_query_cache();
+  if (const LockedSession entry(lookup_session(session)); entry) entry->engine.release_memory();
   return result;
 }
 

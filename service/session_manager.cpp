@@ -34,7 +34,7 @@ uint32_t SessionManager::create_session(uint64_t capabilities) {
   entry->punctuation = snapshot.punctuation;
   entry->capabilities = capabilities & kClientCapabilityMask;
   entry->engine.set_voice_key_from_client(entry->can(kClientHandlesVoiceKey));
-  entry->engine.partial_capability = entry->can(kClientTracksCandidates);
+  entry->engine.set_partial_capability(entry->can(kClientTracksCandidates));
   entry->candidate_revision = entry->can(kClientTracksCandidates) ? 1 : 0;
   align_session_to_global(*entry);
 
@@ -103,6 +103,15 @@ void SessionManager::adopt_snapshot(SessionEntry& entry, const SharedResourceSna
   apply_resource_snapshot(entry, snapshot);
   align_session_to_global(entry);
   advance_candidate_revision(entry, before, remade);
+}
+
+void SessionManager::remake_candidates() {
+  for (const auto& [session, shared] : all_sessions()) {
+    const LockedSession entry(shared);
+    if (!entry) continue;
+    entry->engine.clear_query_cache();
+    adopt_snapshot(*entry, resources_.snapshot(), true);
+  }
 }
 
 uint64_t SessionManager::client_capabilities(uint32_t session) {

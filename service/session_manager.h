@@ -12,8 +12,8 @@
 //
 // One source file for each task: session_manager.cpp (sessions and modes), and
 // key_dispatch.cpp, selection.cpp, presentation.cpp, input_state.cpp,
-// config_apply.cpp, user_data.cpp, next_words.cpp, continuation.cpp and
-// plugin_access.cpp.
+// config_apply.cpp, next_words.cpp, continuation.cpp and plugin_access.cpp.
+// The user's words and choices are the business of UserData.
 
 #include <atomic>
 #include <chrono>
@@ -33,14 +33,12 @@
 
 #include "engine/config/input_mode.h"
 #include "engine/config/model_providers.h"
-#include "engine/lexicon/manual_candidate_order.h"
-#include "formats/user_data_results.h"
 #include "service/process_key_result.h"
 #include "service/shared_resources.h"
+#include "service/user_data.h"
 
 namespace mivora {
 
-class Dict;
 class SessionWorker;
 struct CandidateStateToken;
 struct SessionEntry;
@@ -147,62 +145,7 @@ class SessionManager {
   IPCStatus reload_dictionaries();
   bool reload_punctuation(const std::string& path);
 
-  // The dictionaries as they are now; either may be missing.
-  struct Dictionaries {
-    std::shared_ptr<Dict> pinyin;
-    std::shared_ptr<Dict> wubi;
-  };
-  Dictionaries dictionaries() const;
-  // Runs `change` while nobody else changes words or reloads a dictionary. It must not
-  // call this object.
-  void change_dictionaries(const std::function<void(const Dictionaries&)>& change);
-
-  // The user's words and choices. Codes: 0 done, 1 refused or not saved, 100 no
-  // dictionary of that kind.
-  using Entries = std::vector<LexiconEntryKey>;
-  using Order = ManualCandidateOrder::Entries;
-  uint32_t add_user_entry(UserDictKind kind, const std::string& code, const std::string& text,
-                          const std::string& syllables);
-  uint32_t replace_user_entry(UserDictKind kind, const std::string& old_code,
-                              const std::string& old_text, const std::string& code,
-                              const std::string& text, const std::string& syllables);
-  uint32_t delete_user_entries(UserDictKind kind, const Entries& entries);
-  uint32_t import_user_dict(UserDictKind kind, const std::string& path);
-  uint32_t save_user_dict(UserDictKind kind);
-  UserDictQueryResult query_user_entries(const std::string& query, UserDictKind kind,
-                                         uint64_t offset, uint64_t limit);
-  UserDictQueryResult query_lexicon_entries(LexiconResource resource, const std::string& query,
-                                            UserDictKind kind, uint64_t offset, uint64_t limit,
-                                            bool exact_text);
-  UserDictQueryResult query_disabled_system_entry_status(UserDictKind kind,
-                                                         const std::vector<std::string>& texts);
-  uint32_t disable_system_entry(UserDictKind kind, const std::string& text);
-  uint32_t restore_system_entry(UserDictKind kind, const std::string& text);
-  uint32_t delete_candidate_preferences(UserDictKind kind, const Entries& entries);
-  uint32_t clear_candidate_preferences(UserDictKind kind);
-  uint32_t save_candidate_preferences(UserDictKind kind);
-  CandidateOrderQueryResult query_candidate_order(UserDictKind kind, const std::string& code,
-                                                  uint64_t limit);
-  // `conflict` (may be null): the order is no longer that of `expected_version`.
-  uint32_t replace_candidate_order(UserDictKind kind, const std::string& code, const Order& entries,
-                                   uint64_t expected_version, bool* conflict);
-  uint32_t clear_candidate_order(UserDictKind kind, const std::string& code,
-                                 uint64_t expected_version, bool* conflict);
-
-  bool save_candidate_preferences(bool force);   // else only what is due
-  bool freeze_and_save_candidate_preferences();  // the last save: nothing is learned after it
-  bool close_english_learning();
-
-  // Backups, by file name
-  using Files = std::map<std::string, std::string>;
-  bool snapshot_user_data(const std::vector<std::string>& names, Files* files);
-  bool validate_user_data(const Files& files) const;
-  // False when something could not be written; the rest is merged all the same.
-  bool merge_user_data(const Files& files, uint64_t* added, uint64_t* skipped);
-
-  // Search with the engine's candidates, and learning from what was found
-  CandidatePage search_candidates(const std::string& query);
-  bool record_search_result(const std::string& query, const std::string& text);
+  UserData& user_data() { return user_data_; }
 
   // Background results
   void start_background_continuation(NotifierFactory factory);
@@ -252,6 +195,7 @@ class SessionManager {
   std::vector<std::pair<uint32_t, EntryPtr>> all_sessions() const;
   // `remade`: candidates were made anew, so that the client must not trust its own.
   void adopt_snapshot(SessionEntry& entry, const SharedResourceSnapshot& snapshot, bool remade);
+  void remake_candidates();  // in all sessions, after the user's words changed
 
   // Modes
   void reset_global_state(const SharedResourceSnapshot& snapshot);
@@ -270,8 +214,6 @@ class SessionManager {
                              const std::string& in_settings);
   static bool take_own_patch(OwnPatches& patches, const std::string& value);
   static void forget_old_patches(OwnPatches& patches);
-
-  bool save_learned(bool force);
 
   // Keys
   bool process_next_word_key(KeyCall& call);
@@ -299,6 +241,7 @@ class SessionManager {
   std::atomic<int64_t> query_deadline_ms_{-1};  // negative: the engine's own
 
   std::mutex operations_mutex_;  // one change of settings, dictionaries or user data at a time
+  UserData user_data_{resources_, operations_mutex_, [this] { remake_candidates(); }};
 
   mutable std::mutex sessions_mutex_;  // guards the map, its ids and the times of last use
   std::unordered_map<uint32_t, EntryPtr> sessions_;

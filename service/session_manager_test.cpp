@@ -114,59 +114,68 @@ TEST_F(SessionManagerTest, KeepsTheDictionaryInUseWhenTheNewOneIsDamaged) {
 TEST_F(SessionManagerTest, KeepsTheUsersWords) {
   SessionManager& sessions = start();
   const uint32_t session = sessions.create_session(0);
-  EXPECT_EQ(sessions.add_user_entry(UserDictKind::pinyin, "nihao", "", ""), 1u);
-  EXPECT_EQ(sessions.add_user_entry(UserDictKind::pinyin, "nihao", "拟好", "ni:hao"), 0u);
+  EXPECT_EQ(sessions.user_data().add_user_entry(UserDictKind::pinyin, "nihao", "", ""), 1u);
+  EXPECT_EQ(sessions.user_data().add_user_entry(UserDictKind::pinyin, "nihao", "拟好", "ni:hao"),
+            0u);
   EXPECT_EQ(sessions.reload_dictionaries(), IPCStatus::ok);
   EXPECT_THAT(texts(type(session, "nihao")), testing::Contains("拟好"));
 
-  const UserDictQueryResult all = sessions.query_user_entries("", UserDictKind::pinyin, 0, 10);
+  const UserDictQueryResult all =
+      sessions.user_data().query_user_entries("", UserDictKind::pinyin, 0, 10);
   EXPECT_EQ(all.match_total, 1u);
   EXPECT_FALSE(all.has_more);
   ASSERT_THAT(all.entries, SizeIs(1));
   EXPECT_EQ(all.entries[0].text, "拟好");
-  EXPECT_EQ(sessions.disable_system_entry(UserDictKind::pinyin, "妮"), 0u);
-  EXPECT_THAT(
-      sessions.query_disabled_system_entry_status(UserDictKind::pinyin, {"你", "妮"}).entries,
-      SizeIs(1));
+  EXPECT_EQ(sessions.user_data().disable_system_entry(UserDictKind::pinyin, "妮"), 0u);
+  EXPECT_THAT(sessions.user_data()
+                  .query_disabled_system_entry_status(UserDictKind::pinyin, {"你", "妮"})
+                  .entries,
+              SizeIs(1));
 }
 
 TEST_F(SessionManagerTest, OrdersCandidatesByHand) {
   SessionManager& sessions = start();
   const UserDictKind pinyin = UserDictKind::pinyin;
-  CandidateOrderQueryResult order = sessions.query_candidate_order(pinyin, "shi", 3);
+  CandidateOrderQueryResult order = sessions.user_data().query_candidate_order(pinyin, "shi", 3);
   ASSERT_THAT(order.entries, SizeIs(3));
   EXPECT_TRUE(order.has_more);
   const CandidateOrderEntryInfo third = order.entries[2];
-  const SessionManager::Order wanted = {{third.text, third.code, third.syllables}};
+  const UserData::Order wanted = {{third.text, third.code, third.syllables}};
 
   bool conflict = false;
-  EXPECT_EQ(sessions.replace_candidate_order(pinyin, "shi", {{"没有", "x", "x"}}, order.version,
-                                             &conflict),
+  EXPECT_EQ(sessions.user_data().replace_candidate_order(pinyin, "shi", {{"没有", "x", "x"}},
+                                                         order.version, &conflict),
             1u);
   EXPECT_FALSE(conflict);
-  EXPECT_EQ(sessions.replace_candidate_order(pinyin, "shi", wanted, order.version, &conflict), 0u);
-  EXPECT_EQ(sessions.replace_candidate_order(pinyin, "shi", {}, order.version, &conflict), 1u);
+  EXPECT_EQ(
+      sessions.user_data().replace_candidate_order(pinyin, "shi", wanted, order.version, &conflict),
+      0u);
+  EXPECT_EQ(
+      sessions.user_data().replace_candidate_order(pinyin, "shi", {}, order.version, &conflict),
+      1u);
   EXPECT_TRUE(conflict);
 
-  order = sessions.query_candidate_order(pinyin, "shi", 3);
+  order = sessions.user_data().query_candidate_order(pinyin, "shi", 3);
   EXPECT_EQ(order.entries.front().text, third.text);
   EXPECT_EQ(order.entries.front().reason, CandidateOrderReason::manual);
-  EXPECT_EQ(sessions.clear_candidate_order(pinyin, "shi", order.version, nullptr), 0u);
-  EXPECT_EQ(sessions.query_candidate_order(pinyin, "shi", 3).entries.front().text, "是");
+  EXPECT_EQ(sessions.user_data().clear_candidate_order(pinyin, "shi", order.version, nullptr), 0u);
+  EXPECT_EQ(sessions.user_data().query_candidate_order(pinyin, "shi", 3).entries.front().text,
+            "是");
 }
 
 TEST_F(SessionManagerTest, MovesTheUsersDataToAnotherMachine) {
   SessionManager& sessions = start();
-  sessions.add_user_entry(UserDictKind::pinyin, "nihao", "拟好", "ni:hao");
+  sessions.user_data().add_user_entry(UserDictKind::pinyin, "nihao", "拟好", "ni:hao");
   type(sessions.create_session(0), "shi2");
-  SessionManager::Files backup;
-  EXPECT_FALSE(sessions.snapshot_user_data({"user_pinyin.tsv", "passwords.txt"}, &backup));
+  UserData::Files backup;
+  EXPECT_FALSE(
+      sessions.user_data().snapshot_user_data({"user_pinyin.tsv", "passwords.txt"}, &backup));
   EXPECT_THAT(backup, IsEmpty());
-  ASSERT_TRUE(sessions.snapshot_user_data(
+  ASSERT_TRUE(sessions.user_data().snapshot_user_data(
       {"user_pinyin.tsv", "learning_pinyin.tsv", "disabled_wubi.tsv", "learning_english.json"},
       &backup));
-  EXPECT_TRUE(sessions.validate_user_data(backup));
-  EXPECT_FALSE(sessions.validate_user_data({{"candidate_order_pinyin.tsv", "broken"}}));
+  EXPECT_TRUE(sessions.user_data().validate_user_data(backup));
+  EXPECT_FALSE(sessions.user_data().validate_user_data({{"candidate_order_pinyin.tsv", "broken"}}));
   core_->stop();
 
   const kolva::platform::TestFolder elsewhere;
@@ -176,7 +185,7 @@ TEST_F(SessionManagerTest, MovesTheUsersDataToAnotherMachine) {
   type(session, "nihao");
   uint64_t added = 0;
   uint64_t skipped = 0;
-  others.merge_user_data(backup, &added, &skipped);
+  others.user_data().merge_user_data(backup, &added, &skipped);
   EXPECT_EQ(added, 2u);
   EXPECT_EQ(skipped, 0u);
   others.clear_composition(session);
@@ -201,10 +210,10 @@ TEST_F(SessionManagerTest, LetsPluginsHearOnlyWhatTheyMay) {
 
 TEST_F(SessionManagerTest, SearchesWithTheEnginesCandidates) {
   SessionManager& sessions = start();
-  const CandidatePage found = sessions.search_candidates("ni");
+  const CandidatePage found = sessions.user_data().search_candidates("ni", InputMode::pinyin);
   ASSERT_FALSE(found.candidates.empty());
   EXPECT_EQ(found.candidates.front().text, "你");
-  EXPECT_TRUE(sessions.search_candidates("").candidates.empty());
+  EXPECT_TRUE(sessions.user_data().search_candidates("", InputMode::pinyin).candidates.empty());
 }
 
 }  // namespace

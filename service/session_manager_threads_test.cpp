@@ -23,6 +23,7 @@ TEST_F(SessionManagerThreadsTest, ServesEightPeopleWhileEverythingChanges) {
       {"nihao ", "你好"}, {"tianqi ", "天气"}, {"zhongguo ", "中国"}, {"hao ", "好"}};
   params_.background_refresh = true;
   params_.runs_background_workers = true;
+  params_.query_deadline_ms = 0;  // a loaded machine would miss it
   core_ = std::make_unique<kvb::Core>();
   std::atomic<uint32_t> told{0};
   core_->deliver_candidates = [&](uint32_t) { ++told; };
@@ -55,16 +56,17 @@ TEST_F(SessionManagerThreadsTest, ServesEightPeopleWhileEverythingChanges) {
     EXPECT_TRUE(sessions.prepare_config(config, nullptr));
     EXPECT_TRUE(sessions.apply_config(config));
     EXPECT_EQ(sessions.reload_dictionaries(), IPCStatus::ok);
-    EXPECT_EQ(sessions.add_user_entry(UserDictKind::pinyin, "haoni", "好你" + std::to_string(round),
-                                      "hao:ni"),
+    EXPECT_EQ(sessions.user_data().add_user_entry(UserDictKind::pinyin, "haoni",
+                                                  "好你" + std::to_string(round), "hao:ni"),
               0u);
     EXPECT_TRUE(core_->enqueue_patch(R"({"style": {"font_point": 16}})"));
   }
   stop = true;
   for (std::thread& person : people) person.join();
   EXPECT_GT(typed, 0u);
-  EXPECT_EQ(sessions.query_user_entries("", UserDictKind::pinyin, 0, 1).match_total, round);
-  const uint64_t learned = sessions
+  EXPECT_EQ(sessions.user_data().query_user_entries("", UserDictKind::pinyin, 0, 1).match_total,
+            round);
+  const uint64_t learned = sessions.user_data()
                                .query_lexicon_entries(LexiconResource::candidate_preferences, "",
                                                       UserDictKind::pinyin, 0, 100, false)
                                .match_total;

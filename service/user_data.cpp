@@ -1,5 +1,4 @@
-// The user's words and choices: listing and changing them, saving them, and
-// copying them to and from backups.
+#include "service/user_data.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -8,14 +7,14 @@
 #include "engine/dict/dict.h"
 #include "engine/english/english_learning.h"
 #include "engine/input/wubi_translator.h"
+#include "engine/pages/runtime_state.h"
 #include "engine/spelling/fuzzy_picks.h"
 #include "engine/spelling/typo_suppressions.h"
 #include "engine/translate/pinyin_translator.h"
 #include "engine/translate/query_scratch.h"
 #include "platform/data_folders.h"
 #include "platform/files.h"
-#include "service/session_entry.h"
-#include "service/session_manager.h"
+#include "service/shared_resources.h"
 
 namespace mivora {
 namespace {
@@ -171,77 +170,77 @@ ManualCandidateOrderEntry order_entry(const Candidate& candidate) {
 
 }  // namespace
 
-SessionManager::Dictionaries SessionManager::dictionaries() const {
+UserData::Dictionaries UserData::dictionaries() const {
   return {resources_.dict_for_kind(UserDictKind::pinyin),
           resources_.dict_for_kind(UserDictKind::wubi)};
 }
 
-void SessionManager::change_dictionaries(const std::function<void(const Dictionaries&)>& change) {
-  std::lock_guard operation(operations_mutex_);
+void UserData::change_dictionaries(const std::function<void(const Dictionaries&)>& change) {
+  std::lock_guard operation(operations_);
   change(dictionaries());
 }
 
-uint32_t SessionManager::add_user_entry(UserDictKind kind, const std::string& code,
-                                        const std::string& text, const std::string& syllables) {
+uint32_t UserData::add_user_entry(UserDictKind kind, const std::string& code,
+                                  const std::string& text, const std::string& syllables) {
   if (code.empty() || text.empty()) return kRefused;
-  std::lock_guard operation(operations_mutex_);
+  std::lock_guard operation(operations_);
   return change_stores(resources_, kind, [&](Dict& dict) {
     return dict.add_user_entry_and_save(text, code, syllables);
   });
 }
 
-uint32_t SessionManager::replace_user_entry(UserDictKind kind, const std::string& old_code,
-                                            const std::string& old_text, const std::string& code,
-                                            const std::string& text, const std::string& syllables) {
+uint32_t UserData::replace_user_entry(UserDictKind kind, const std::string& old_code,
+                                      const std::string& old_text, const std::string& code,
+                                      const std::string& text, const std::string& syllables) {
   if (old_code.empty() || code.empty() || text.empty()) return kRefused;
-  std::lock_guard operation(operations_mutex_);
+  std::lock_guard operation(operations_);
   return change_stores(resources_, kind, [&](Dict& dict) {
     return dict.replace_user_entry_and_save(old_text, old_code, text, code, syllables);
   });
 }
 
-uint32_t SessionManager::delete_user_entries(UserDictKind kind, const Entries& entries) {
+uint32_t UserData::delete_user_entries(UserDictKind kind, const Entries& entries) {
   if (entries.empty()) return kRefused;
-  std::lock_guard operation(operations_mutex_);
+  std::lock_guard operation(operations_);
   return change_stores(resources_, kind,
                        [&](Dict& dict) { return dict.delete_user_entries_and_save(entries); });
 }
 
-uint32_t SessionManager::import_user_dict(UserDictKind kind, const std::string& path) {
+uint32_t UserData::import_user_dict(UserDictKind kind, const std::string& path) {
   if (path.empty()) return kRefused;
-  std::lock_guard operation(operations_mutex_);
+  std::lock_guard operation(operations_);
   return change_stores(resources_, kind, [&](Dict& dict) { return dict.import_user_dict(path); });
 }
 
-uint32_t SessionManager::save_user_dict(UserDictKind kind) {
-  std::lock_guard operation(operations_mutex_);
+uint32_t UserData::save_user_dict(UserDictKind kind) {
+  std::lock_guard operation(operations_);
   return change_stores(resources_, kind, [](Dict& dict) { return dict.save_user_dict(); });
 }
 
-uint32_t SessionManager::disable_system_entry(UserDictKind kind, const std::string& text) {
+uint32_t UserData::disable_system_entry(UserDictKind kind, const std::string& text) {
   if (text.empty()) return kRefused;
-  std::lock_guard operation(operations_mutex_);
+  std::lock_guard operation(operations_);
   return change_stores(resources_, kind,
                        [&](Dict& dict) { return dict.disable_system_entry_and_save(text); });
 }
 
-uint32_t SessionManager::restore_system_entry(UserDictKind kind, const std::string& text) {
+uint32_t UserData::restore_system_entry(UserDictKind kind, const std::string& text) {
   if (text.empty()) return kRefused;
-  std::lock_guard operation(operations_mutex_);
+  std::lock_guard operation(operations_);
   return change_stores(resources_, kind,
                        [&](Dict& dict) { return dict.restore_system_entry_and_save(text); });
 }
 
-uint32_t SessionManager::delete_candidate_preferences(UserDictKind kind, const Entries& entries) {
+uint32_t UserData::delete_candidate_preferences(UserDictKind kind, const Entries& entries) {
   if (entries.empty()) return kRefused;
-  std::lock_guard operation(operations_mutex_);
+  std::lock_guard operation(operations_);
   return change_stores(resources_, kind, [&](Dict& dict) {
     return dict.delete_candidate_preferences_and_save(entries);
   });
 }
 
-uint32_t SessionManager::clear_candidate_preferences(UserDictKind kind) {
-  std::lock_guard operation(operations_mutex_);
+uint32_t UserData::clear_candidate_preferences(UserDictKind kind) {
+  std::lock_guard operation(operations_);
   return change_stores(resources_, kind, [kind](Dict& dict) {
     if (!dict.clear_candidate_preferences_and_save()) return false;
     if (kind == UserDictKind::wubi) return true;
@@ -251,22 +250,22 @@ uint32_t SessionManager::clear_candidate_preferences(UserDictKind kind) {
   });
 }
 
-uint32_t SessionManager::save_candidate_preferences(UserDictKind kind) {
-  std::lock_guard operation(operations_mutex_);
+uint32_t UserData::save_candidate_preferences(UserDictKind kind) {
+  std::lock_guard operation(operations_);
   return change_stores(resources_, kind,
                        [](Dict& dict) { return dict.save_candidate_preferences(); });
 }
 
-UserDictQueryResult SessionManager::query_user_entries(const std::string& query, UserDictKind kind,
-                                                       uint64_t offset, uint64_t limit) {
+UserDictQueryResult UserData::query_user_entries(const std::string& query, UserDictKind kind,
+                                                 uint64_t offset, uint64_t limit) {
   return query_lexicon_entries(LexiconResource::user_words, query, kind, offset, limit, false);
 }
 
-UserDictQueryResult SessionManager::query_lexicon_entries(LexiconResource resource,
-                                                          const std::string& query,
-                                                          UserDictKind kind, uint64_t offset,
-                                                          uint64_t limit, bool exact_text) {
-  std::lock_guard operation(operations_mutex_);
+UserDictQueryResult UserData::query_lexicon_entries(LexiconResource resource,
+                                                    const std::string& query, UserDictKind kind,
+                                                    uint64_t offset, uint64_t limit,
+                                                    bool exact_text) {
+  std::lock_guard operation(operations_);
   UserDictQueryResult result;
   result.offset = offset;
   const std::shared_ptr<Dict> dict = open_dictionary(resources_, kind);
@@ -287,9 +286,9 @@ UserDictQueryResult SessionManager::query_lexicon_entries(LexiconResource resour
   return result;
 }
 
-UserDictQueryResult SessionManager::query_disabled_system_entry_status(
+UserDictQueryResult UserData::query_disabled_system_entry_status(
     UserDictKind kind, const std::vector<std::string>& texts) {
-  std::lock_guard operation(operations_mutex_);
+  std::lock_guard operation(operations_);
   UserDictQueryResult result;
   const std::shared_ptr<Dict> dict = open_dictionary(resources_, kind);
   if (!dict) return result;
@@ -305,10 +304,9 @@ UserDictQueryResult SessionManager::query_disabled_system_entry_status(
   return result;
 }
 
-CandidateOrderQueryResult SessionManager::query_candidate_order(UserDictKind kind,
-                                                                const std::string& code,
-                                                                uint64_t limit) {
-  std::lock_guard operation(operations_mutex_);
+CandidateOrderQueryResult UserData::query_candidate_order(UserDictKind kind,
+                                                          const std::string& code, uint64_t limit) {
+  std::lock_guard operation(operations_);
   CandidateOrderQueryResult result;
   result.input_code = code;
   const std::shared_ptr<const EngineRuntimeState> runtime = resources_.snapshot().runtime;
@@ -347,10 +345,10 @@ CandidateOrderQueryResult SessionManager::query_candidate_order(UserDictKind kin
   return result;
 }
 
-uint32_t SessionManager::replace_candidate_order(UserDictKind kind, const std::string& code,
-                                                 const Order& entries, uint64_t expected_version,
-                                                 bool* conflict) {
-  std::lock_guard operation(operations_mutex_);
+uint32_t UserData::replace_candidate_order(UserDictKind kind, const std::string& code,
+                                           const Order& entries, uint64_t expected_version,
+                                           bool* conflict) {
+  std::lock_guard operation(operations_);
   bool unused = false;
   bool& outdated = conflict ? *conflict : unused;
   outdated = false;
@@ -368,9 +366,9 @@ uint32_t SessionManager::replace_candidate_order(UserDictKind kind, const std::s
   });
 }
 
-uint32_t SessionManager::clear_candidate_order(UserDictKind kind, const std::string& code,
-                                               uint64_t expected_version, bool* conflict) {
-  std::lock_guard operation(operations_mutex_);
+uint32_t UserData::clear_candidate_order(UserDictKind kind, const std::string& code,
+                                         uint64_t expected_version, bool* conflict) {
+  std::lock_guard operation(operations_);
   bool unused = false;
   bool& outdated = conflict ? *conflict : unused;
   outdated = false;
@@ -385,12 +383,12 @@ uint32_t SessionManager::clear_candidate_order(UserDictKind kind, const std::str
   });
 }
 
-bool SessionManager::save_candidate_preferences(bool force) {
-  std::lock_guard operation(operations_mutex_);
+bool UserData::save_candidate_preferences(bool force) {
+  std::lock_guard operation(operations_);
   return save_learned(force);
 }
 
-bool SessionManager::save_learned(bool force) {
+bool UserData::save_learned(bool force) {
   bool saved = true;
   for (const UserDictKind kind : {UserDictKind::pinyin, UserDictKind::wubi}) {
     const std::shared_ptr<Dict> dict = resources_.dict_for_kind(kind);
@@ -401,8 +399,8 @@ bool SessionManager::save_learned(bool force) {
   return saved;
 }
 
-bool SessionManager::freeze_and_save_candidate_preferences() {
-  std::lock_guard operation(operations_mutex_);
+bool UserData::freeze_and_save_candidate_preferences() {
+  std::lock_guard operation(operations_);
   for (const UserDictKind kind : {UserDictKind::pinyin, UserDictKind::wubi}) {
     if (const std::shared_ptr<Dict> dict = resources_.dict_for_kind(kind)) {
       dict->freeze_candidate_preferences();
@@ -411,12 +409,12 @@ bool SessionManager::freeze_and_save_candidate_preferences() {
   return save_learned(true);
 }
 
-bool SessionManager::close_english_learning() {
-  std::lock_guard operation(operations_mutex_);
+bool UserData::close_english_learning() {
+  std::lock_guard operation(operations_);
   return EnglishLearning::close_shared();
 }
 
-bool SessionManager::snapshot_user_data(const std::vector<std::string>& names, Files* files) {
+bool UserData::snapshot_user_data(const std::vector<std::string>& names, Files* files) {
   if (!files || names.empty()) return false;
   Files found;
   for (const std::string& name : names) {
@@ -435,20 +433,20 @@ bool SessionManager::snapshot_user_data(const std::vector<std::string>& names, F
   return true;
 }
 
-bool SessionManager::validate_user_data(const Files& files) const {
+bool UserData::validate_user_data(const Files& files) const {
   return std::all_of(files.begin(), files.end(), [](const auto& entry) {
     const UserDataFile* file = find_user_data_file(entry.first);
     return file && valid_contents(*file, entry.second);
   });
 }
 
-bool SessionManager::merge_user_data(const Files& files, uint64_t* added, uint64_t* skipped) {
+bool UserData::merge_user_data(const Files& files, uint64_t* added, uint64_t* skipped) {
   uint64_t total_added = 0;
   uint64_t total_skipped = 0;
   bool refresh = false;
   bool written = true;
   for (const auto& [name, text] : files) {
-    std::lock_guard operation(operations_mutex_);
+    std::lock_guard operation(operations_);
     const UserDataFile* file = find_user_data_file(name);
     const std::shared_ptr<Dict> dict = file ? resources_.dict_for_kind(file->kind) : nullptr;
     if (!file || (!dict && file->file != UserFile::english)) {
@@ -472,14 +470,7 @@ bool SessionManager::merge_user_data(const Files& files, uint64_t* added, uint64
       }
     }
   }
-  if (refresh) {
-    for (const auto& [session, shared] : all_sessions()) {
-      const LockedSession entry(shared);
-      if (!entry) continue;
-      entry->engine.clear_query_cache();
-      adopt_snapshot(*entry, resources_.snapshot(), true);
-    }
-  }
+  if (refresh && merged_) merged_();
   if (added) *added = total_added;
   if (skipped) *skipped = total_skipped;
   return written;

@@ -84,10 +84,10 @@ bool WordListRequests::handle(const std::string& request, std::string* answer) {
   if (request_.operation == Operation::preview || request_.operation == Operation::import) {
     error = preview_or_import();
   } else if (changes_words(request_.operation)) {
-    manager_.change_dictionaries(
+    user_data_.change_dictionaries(
         [&](const Dictionaries& dictionaries) { error = run_locked(dictionaries); });
   } else {
-    error = run_locked(manager_.dictionaries());
+    error = run_locked(user_data_.dictionaries());
   }
   result_.succeeded = error == WordListError::none;
   result_.error_code = static_cast<uint32_t>(error);
@@ -238,7 +238,7 @@ WordListError WordListRequests::preview_or_import() {
   info.language = source.language == WordListLanguage::en ? "en" : "zh";
   if (too_many()) return WordListError::too_many;
 
-  const Dictionaries now = manager_.dictionaries();
+  const Dictionaries now = user_data_.dictionaries();
   ResolvedWordList list =
       resolve_word_list(source, {now.pinyin.get(), now.wubi.get(), builtin_english_words()});
   info.file_name = word_lists::first_characters(file_name, word_lists::kMaxFileNameCharacters);
@@ -251,7 +251,7 @@ WordListError WordListRequests::preview_or_import() {
   if (request_.operation == Operation::preview) return WordListError::none;
 
   WordListError error = WordListError::none;
-  manager_.change_dictionaries([&](const Dictionaries& dictionaries) {
+  user_data_.change_dictionaries([&](const Dictionaries& dictionaries) {
     const std::lock_guard lock(word_lists::store_mutex());
     error = check_new_list();
     if (error == WordListError::none && too_many()) error = WordListError::too_many;

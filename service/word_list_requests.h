@@ -13,7 +13,7 @@
 
 #include "engine/wordlists/word_list_resolution.h"
 #include "protocols/word_list_control.h"
-#include "service/session_manager.h"
+#include "service/user_data.h"
 #include "service/word_list_store.h"
 
 namespace mivora {
@@ -50,13 +50,13 @@ bool store_my_words(std::string_view id, MyWordList* list, word_lists::Index* in
 
 class WordListRequests {
  public:
-  explicit WordListRequests(SessionManager& manager) : manager_(manager) {}
+  explicit WordListRequests(UserData& user_data) : user_data_(user_data) {}
 
   // False without an answer when the request makes no sense.
   bool handle(const std::string& request, std::string* answer);
 
  private:
-  using Dictionaries = SessionManager::Dictionaries;
+  using Dictionaries = UserData::Dictionaries;
 
   // With the store's lock held and `index_` loaded.
   WordListError run(const Dictionaries& dictionaries);
@@ -83,7 +83,7 @@ class WordListRequests {
   std::vector<std::string> only_removed(std::vector<std::string> texts) const;
   void reload_index();
 
-  SessionManager& manager_;
+  UserData& user_data_;
   WordListControlRequest request_;
   WordListControlResult result_;
   word_lists::Index index_;

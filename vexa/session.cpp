@@ -16,6 +16,10 @@ void Inputs::add(const char* name, std::span<const int64_t> values, Shape shape)
   inputs_.push_back({name, Type::int64, values.data(), values.size(), std::move(shape)});
 }
 
+void Inputs::add(const char* name, std::span<const int32_t> values, Shape shape) {
+  inputs_.push_back({name, Type::int32, values.data(), values.size(), std::move(shape)});
+}
+
 void Inputs::add(const char* name, std::span<const float> values, Shape shape) {
   inputs_.push_back({name, Type::float32, values.data(), values.size(), std::move(shape)});
 }
@@ -85,6 +89,7 @@ Ort::SessionOptions common_options(const SessionSettings& settings) {
   options.SetInterOpNumThreads(1);
   options.SetGraphOptimizationLevel(ORT_ENABLE_ALL);
   options.SetLogSeverityLevel(ORT_LOGGING_LEVEL_ERROR);
+  if (!settings.arena) options.DisableCpuMemArena();
   if (!settings.optimized_path.empty()) {
     options.SetOptimizedModelFilePath(settings.optimized_path.c_str());
     options.AddConfigEntry("session.optimized_model_external_initializers_file_name", "vexa.data");
@@ -120,6 +125,8 @@ Ort::Value tensor_of(const Inputs::Input& input) {
   switch (input.type) {
     case Inputs::Type::int64:
       return tensor<int64_t>(input);
+    case Inputs::Type::int32:
+      return tensor<int32_t>(input);
     case Inputs::Type::float32:
       return tensor<float>(input);
     default:
@@ -143,7 +150,8 @@ struct Outputs::Values {
 
 struct Session::Graph {
   Ort::Session session{nullptr};
-  std::vector<std::pair<std::string, Shape>> inputs;
+  std::vector<std::pair<std::string, Shape>> inputs;  // those with a default value last
+  size_t required = 0;
   std::vector<std::string> outputs;
 };
 
@@ -160,17 +168,36 @@ std::span<const uint8_t> Outputs::flags(size_t index) const {
   return elements<uint8_t>(values_->values.at(index), ONNX_TENSOR_ELEMENT_DATA_TYPE_BOOL);
 }
 
-Outputs Session::run(const Inputs& inputs, const std::vector<const char*>& outputs) const {
+Outputs Session::run(const Inputs& inputs, const std::vector<const char*>& outputs,
+                     const std::vector<Target>& targets) const {
   std::vector<const char*> names;
   std::vector<Ort::Value> values;
   for (const Inputs::Input& input : inputs.all()) {
     names.push_back(input.name);
     values.push_back(tensor_of(input));
   }
+  std::vector<const char*> result_names = outputs;
   auto results = std::make_unique<Outputs::Values>();
-  results->values = graph_->session.Run(Ort::RunOptions{nullptr}, names.data(), values.data(),
-                                        values.size(), outputs.data(), outputs.size());
+  for (size_t i = 0; i < outputs.size(); ++i) results->values.emplace_back(nullptr);
+  for (const Target& target : targets) {
+    if (!holds(target.shape, target.values.size())) {
+      throw std::runtime_error(std::string("output ") + target.name + " does not fit its shape");
+    }
+    result_names.push_back(target.name);
+    results->values.push_back(
+        Ort::Value::CreateTensor<float>(cpu_memory(), target.values.data(), target.values.size(),
+                                        target.shape.data(), target.shape.size()));
+  }
+  graph_->session.Run(Ort::RunOptions{nullptr}, names.data(), values.data(), values.size(),
+                      result_names.data(), results->values.data(), results->values.size());
   return Outputs(std::move(results));
+}
+
+std::string Session::metadata(const std::string& key) const {
+  Ort::AllocatorWithDefaultOptions allocator;
+  const auto value =
+      graph_->session.GetModelMetadata().LookupCustomMetadataMapAllocated(key.c_str(), allocator);
+  return value ? value.get() : std::string();
 }
 
 std::unique_ptr<Session> cpu_session(const std::string& path, const SessionSettings& settings,
@@ -207,6 +234,7 @@ std::unique_ptr<Session> cpu_session(const std::string& path, const SessionSetti
     graph->inputs.emplace_back(session.GetInputNameAllocated(i, allocator).get(),
                                shape(session.GetInputTypeInfo(i)));
   }
+  graph->required = graph->inputs.size();
   for (size_t i = 0; i < session.GetOverridableInitializerCount(); ++i) {
     graph->inputs.emplace_back(session.GetOverridableInitializerNameAllocated(i, allocator).get(),
                                shape(session.GetOverridableInitializerTypeInfo(i)));
@@ -221,7 +249,8 @@ std::unique_ptr<Session> cpu_session(const std::string& path, const SessionSetti
 
 struct Outputs::Values {};
 struct Session::Graph {
-  std::vector<std::pair<std::string, Shape>> inputs;
+  std::vector<std::pair<std::string, Shape>> inputs;  // those with a default value last
+  size_t required = 0;
   std::vector<std::string> outputs;
 };
 
@@ -229,7 +258,10 @@ Shape Outputs::shape(size_t) const { return {}; }
 std::span<const float> Outputs::floats(size_t) const { return {}; }
 std::span<const uint8_t> Outputs::flags(size_t) const { return {}; }
 
-Outputs Session::run(const Inputs&, const std::vector<const char*>&) const {
+std::string Session::metadata(const std::string&) const { return {}; }
+
+Outputs Session::run(const Inputs&, const std::vector<const char*>&,
+                     const std::vector<Target>&) const {
   throw std::runtime_error("built without ONNX Runtime");
 }
 
@@ -272,6 +304,14 @@ bool Session::has_input(const std::string& name) const {
   return std::any_of(graph_->inputs.begin(), graph_->inputs.end(),
                      [&](const auto& input) { return input.first == name; });
 }
+
+std::vector<std::string> Session::input_names() const {
+  std::vector<std::string> names;
+  for (size_t i = 0; i < graph_->required; ++i) names.push_back(graph_->inputs[i].first);
+  return names;
+}
+
+const std::vector<std::string>& Session::output_names() const { return graph_->outputs; }
 
 bool Session::has_output(const std::string& name) const {
   return std::find(graph_->outputs.begin(), graph_->outputs.end(), name) != graph_->outputs.end();

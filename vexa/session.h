@@ -20,7 +20,7 @@ using Shape = std::vector<int64_t>;
 // The named inputs of one run. They point at the caller's data.
 class Inputs {
  public:
-  enum class Type { int64, float32, boolean };
+  enum class Type { int64, int32, float32, boolean };
   struct Input {
     const char* name;
     Type type;
@@ -30,6 +30,7 @@ class Inputs {
   };
 
   void add(const char* name, std::span<const int64_t> values, Shape shape);
+  void add(const char* name, std::span<const int32_t> values, Shape shape);
   void add(const char* name, std::span<const float> values, Shape shape);
   void add(const char* name, std::span<const uint8_t> flags, Shape shape);  // 0 or 1
   void add(const char* name, bool flag);                                    // no dimensions
@@ -63,9 +64,18 @@ class Outputs {
   std::unique_ptr<Values> values_;
 };
 
+// An output that a run writes to memory of the caller, for large ones that go into the
+// next run. The run fails when the output has another shape.
+struct Target {
+  const char* name;
+  std::span<float> values;
+  Shape shape;
+};
+
 struct SessionSettings {
   int threads = 1;
   std::string optimized_path;  // where to write the optimized graph; empty: nowhere
+  bool arena = true;           // keeps memory between runs; off when these differ in size
 };
 
 class Session {
@@ -81,8 +91,14 @@ class Session {
   Shape input_shape(const std::string& name) const;
   bool has_input(const std::string& name) const;
   bool has_output(const std::string& name) const;
+  // In the model's order, without inputs that have a default value.
+  std::vector<std::string> input_names() const;
+  const std::vector<std::string>& output_names() const;
+  // What the model's maker wrote under the key; empty when there is nothing.
+  std::string metadata(const std::string& key) const;
 
-  Outputs run(const Inputs& inputs, const std::vector<const char*>& outputs) const;
+  Outputs run(const Inputs& inputs, const std::vector<const char*>& outputs,
+              const std::vector<Target>& targets = {}) const;
 
  private:
   std::unique_ptr<Graph> graph_;

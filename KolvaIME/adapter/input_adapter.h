@@ -73,6 +73,7 @@ class InputAdapter : public std::enable_shared_from_this<InputAdapter> {
   bool handleFlagsChanged(const ModifierEvent& event, const std::shared_ptr<TextClient>& client);
 
   void activate(const std::shared_ptr<TextClient>& client);
+  bool isInPasswordField() const { return client_ && client_->isSecureInputActive(); }
   void deactivate(const std::shared_ptr<TextClient>& client);
   void commitComposition(const std::shared_ptr<TextClient>& client);
   void cancelComposition(const std::shared_ptr<TextClient>& client);

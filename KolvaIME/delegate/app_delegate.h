@@ -41,6 +41,10 @@ class AppDelegate {
   void terminate();
 
   AppEnvironment& environment() { return *environment_; }
+  // Of the text field that has the focus; null for none.
+  std::shared_ptr<InputAdapter> activeAdapter() const {
+    return environment_ ? environment_->registry().active() : nullptr;
+  }
 
   static void reportStartFailures(
       ServiceHost& host, const std::string& title,

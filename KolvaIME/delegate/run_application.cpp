@@ -21,10 +21,13 @@
 #include "KolvaIME/panel/panel_candidate_window.h"
 #include "KolvaIME/panel/panel_status_indicator.h"
 #include "KolvaIME/panel/screen_space.h"
+#include "KolvaIME/voice/voice_notices.h"
+#include "KolvaIME/voice/voice_overlay.h"
 #include "desktop/appearance.h"
 #include "desktop/event_loop.h"
 #include "desktop/notices.h"
 #include "desktop/system_events.h"
+#include "platform/system_facts.h"
 
 namespace kolva {
 namespace {
@@ -112,10 +115,37 @@ int runApplication(const ProductIdentity& identity, int argc, char** argv) {
     desktop::showNotice(title, message,
                         [] { Log::error("the notice of the failed start was not shown"); });
   };
+  AppDelegate* running = nullptr;
+  std::string voiceSymbol;
+  const auto makeVoiceUi = [&]() -> std::unique_ptr<mivora::VoiceUi> {
+    const bool chinese = platform::user_interface_is_chinese();
+    if (own) {
+      return makeVoiceOverlay(
+          {.isDark = [&own] { return own->appearance.isDark(); }, .prefersChinese = chinese});
+    }
+    return makeVoiceNotices({
+        .showSymbol =
+            [&](const std::string& symbol) {
+              if (std::exchange(voiceSymbol, symbol) == symbol || !running) return;
+              if (const auto& changed = running->environment().statusMayHaveChanged) changed();
+            },
+        .showNotice =
+            [&identity](const std::string& message) {
+              desktop::showBriefNotice(identity.displayName, message);
+            },
+        .prefersChinese = chinese,
+    });
+  };
+  const auto isPasswordTyped = [&running] {
+    const auto adapter = running ? running->activeAdapter() : nullptr;
+    return adapter && adapter->isInPasswordField();
+  };
   AppDelegate delegate(
       identity,
       {
           .controlChannel = identity.controlChannel.value_or(""),
+          .voiceDevices = std::make_shared<kvb::KVBVoiceDevices>(
+              mivora::VoiceEnvironment{.make_ui = makeVoiceUi, .secure_input = isPasswordTyped}),
           .bus = &bus,
           .window = own ? static_cast<ConfigurableCandidateWindow*>(&own->window) : &table,
           .indicator = own ? static_cast<StatusIndicator*>(&own->indicator) : &noIndicator,
@@ -137,13 +167,17 @@ int runApplication(const ProductIdentity& identity, int argc, char** argv) {
                 events.pageRequested = [&](bool forward) { table.pageRequested(forward); };
               },
       });
+  running = &delegate;
   delegate.launch();
 
   // Many changes in one turn of the event loop show the menu once.
   QTimer menu;
   menu.setSingleShot(true);
-  QObject::connect(&menu, &QTimer::timeout,
-                   [&] { bus.setMenu(currentMenu(delegate.environment())); });
+  QObject::connect(&menu, &QTimer::timeout, [&] {
+    BusMenu shown = currentMenu(delegate.environment());
+    if (!voiceSymbol.empty()) shown.face = voiceSymbol;
+    bus.setMenu(shown);
+  });
   delegate.environment().statusMayHaveChanged = [&menu] { menu.start(0); };
   menu.start(0);
   const desktop::SystemEvents systemEvents([&](desktop::SystemEvent event) {

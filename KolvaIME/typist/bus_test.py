@@ -291,6 +291,85 @@ def test_random(session, count=int(os.environ.get("KOLVA_RANDOM_KEYS", "600"))):
         typist.close()
 
 
+class Sound:
+    """A sound server of its own. What is played to a speaker is heard by its microphone."""
+
+    def __init__(self, session):
+        socket = os.path.join(session.home, "sound")
+        self.environment = {**session.environment, "PULSE_SERVER": "unix:" + socket}
+        session.environment["PULSE_SERVER"] = self.environment["PULSE_SERVER"]
+        self.speech = os.path.join(session.home, "speech.wav")
+        subprocess.run(["espeak-ng", "-w", self.speech, "This is what I want to say. " * 4],
+                       check=True)
+        self.server = subprocess.Popen(
+            ["pulseaudio", "-n", "--daemonize=no", "--exit-idle-time=-1", "--use-pid-file=no",
+             "-L", f"module-native-protocol-unix socket={socket} auth-anonymous=1"],
+            env=self.environment, stderr=subprocess.DEVNULL)
+        until("the sound server", lambda: self.control("info"))
+
+    def control(self, *command):
+        return subprocess.run(["pactl", *command], env=self.environment, capture_output=True,
+                              text=True).stdout.strip()
+
+    def add_microphone(self, name):
+        """The number to remove it by."""
+        return self.control("load-module", "module-null-sink", "sink_name=" + name)
+
+    def speak(self, name):
+        return subprocess.Popen(["paplay", "--device=" + name, self.speech], env=self.environment)
+
+    def close(self):
+        self.server.terminate()
+        self.server.wait(LIMIT)
+
+
+def install_speech_model(session):
+    """The small model of the speech worker's tests, and the real detector of speech. False
+    on a machine that has not got them."""
+    here = os.path.dirname(os.path.abspath(__file__))
+    stand_ins = os.path.join(here, "../../workers/asr/stand_ins")
+    cache = os.environ.get("XDG_CACHE_HOME") or os.path.expanduser("~/.cache")
+    if not (os.path.exists(cache + "/kolva/silero-vad-4/silero_vad.onnx")
+            and os.path.exists(session.contents + "/Frameworks/libonnxruntime.so")):
+        return False
+    user = os.path.join(session.environment["KOLVA_HOME"], "Library/Application Support/KolvaIME")
+    folder = os.path.join(user, "local/voice/v1")
+    os.makedirs(folder)
+    for file, name in (
+            (stand_ins + "/sense_voice.onnx", "model.int8.onnx"),
+            (stand_ins + "/sense_voice.tokens.txt", "tokens.txt"),
+            (cache + "/kolva/silero-vad-4/silero_vad.onnx", "silero_vad.onnx")):
+        shutil.copy(file, os.path.join(folder, name))
+    with open(folder + "/../voice.json", "w") as record:
+        record.write('{"dir":"v1","version":1}')
+    with open(user + "/default.json", "w") as settings:
+        settings.write("""{"voice":{"enable":true,"language":"zh"},
+            "ascii_composer":{"switch_key":{"Shift_R":"toggle_voice"}}}""")
+    return True
+
+
+def test_voice(session):
+    """Speech becomes text in the field; a pause ends it."""
+    if not install_speech_model(session):
+        return
+    sound = Sound(session)
+    sound.add_microphone("desk")
+    session.start_kolva()
+    field = session.field()
+
+    def tap():
+        field.do(f"key a {0xFFE2} 54 0")
+        field.do(f"key a {0xFFE2} 54 {0x40000001}")
+    try:
+        voice = sound.speak("desk")
+        tap()
+        until("the text", lambda: "zh itn 你好。" in "".join(field.do("wait")))
+        voice.kill()
+    finally:
+        sound.close()
+    field.close()
+
+
 def measure_speed(session):
     """Keys one right after the other, so that each waits for the window of the last to
     be drawn. With DISPLAY set it is drawn there, at scale 2."""

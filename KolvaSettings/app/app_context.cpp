@@ -2,11 +2,15 @@
 
 #include <unistd.h>
 
+#include <QtCore/QStandardPaths>
 #include <algorithm>
+#include <ctime>
 #include <filesystem>
 
 #include "KolvaSettings/app/input_sources.h"
+#include "KolvaSettings/app/pack_https.h"
 #include "KolvaSettings/logic/channel/socket_backend.h"
+#include "KolvaSettings/logic/diagnostics/facts.h"
 #include "KolvaSettings/logic/fakes/fake_backend.h"
 #include "KolvaSettings/logic/fakes/fake_scheme_tool.h"
 #include "KolvaSettings/logic/fakes/fake_skin_tool.h"
@@ -58,6 +62,30 @@ std::shared_ptr<InputMethodStarter> makeStarter(const InputMethodHost& host) {
       host, [program] { return isRunning(program); }, open);
 }
 
+// Asks this computer and the programs that run.
+Task<DiagnosticsInput> gatherDiagnostics(std::string bundle, mivora::InfoPlist info,
+                                         std::optional<InputMethodHost> host,
+                                         std::shared_ptr<DataFolderTransport> dataFolder,
+                                         std::function<InputSourceState()> inputSource) {
+  constexpr double answerTime = 5;  // seconds
+  DiagnosticsAnswers answers;
+  const DataFolderClient client(dataFolder, answerTime);
+  auto asking = client.query();
+  const auto answer = co_await asking;
+  if (answer) answers.dataFolder = *answer;
+  if (inputSource) answers.inputSource = inputSource();
+  auto reading = on_worker([bundle, info, host, answers]() mutable {
+    if (host) {
+      answers.pointer = dataFolderPointer(*host);
+      answers.isRunning = isRunning(host->url + "/Contents/MacOS/KolvaIME");
+    }
+    return diagnosticsInput(DiagnosticsFacts::read(bundle, info, host), answers,
+                            std::time(nullptr));
+  });
+  const DiagnosticsInput input = co_await reading;
+  co_return input;
+}
+
 }  // namespace
 
 AppContext::AppContext(const std::vector<std::string>& arguments) {
@@ -75,6 +103,7 @@ AppContext::AppContext(const std::vector<std::string>& arguments) {
   parts_.version = value("CFBundleShortVersionString").value_or("");
 
   std::shared_ptr<SettingsBackend> backend;
+  std::shared_ptr<DataFolderTransport> dataFolder;  // null without an input method
   std::optional<InputMethodHost>& host = parts_.host;
   if (isFake) {
     backend = fake_ = std::make_shared<FakeBackend>();
@@ -88,6 +117,7 @@ AppContext::AppContext(const std::vector<std::string>& arguments) {
     const auto socket =
         std::make_shared<SocketBackend>(path, BackendInfo{parts_.version, /*build=*/""});
     backend = socket;
+    dataFolder = socket;
     parts_.requester = socket;
     parts_.staging = std::make_shared<StagingArea>(StagingArea::rootForSocketPath(path));
     parts_.folder =
@@ -123,16 +153,60 @@ AppContext::AppContext(const std::vector<std::string>& arguments) {
   parts_.text = std::make_shared<Localizer>(
       optionValue(arguments, "--ui-dir").value_or(bundle + "/Contents/Resources/ui"));
   parts_.text->follow(parts_.model);
+  makeDataParts(arguments, bundle, dataFolder);
   // The characters' readings lie among the input method's data.
   parts_.search = std::make_shared<SearchController>(fs::path(bundle).parent_path().parent_path() /
                                                      "Resources/data/uv_chars.tsv");
 }
 
-AppContext::~AppContext() = default;
+// What has to do with the user's data, with packs and with updates.
+void AppContext::makeDataParts(const std::vector<std::string>& arguments, const std::string& bundle,
+                               const std::shared_ptr<DataFolderTransport>& dataFolder) {
+  const bool isFake = !dataFolder;
+  const auto https = makePackTransport();
+  parts_.packs = std::make_shared<PackController>(PackController::Parts{
+      parts_.folder, isFake ? PackApplication() : PackApplication::around(bundle), parts_.version,
+      https});
+  parts_.packs->opened(arguments);
+
+  parts_.dataFolder = std::make_shared<DataFolderFlow>(dataFolder);
+  parts_.backup = std::make_shared<BackupController>(BackupController::Parts{
+      parts_.requester, parts_.staging, std::make_shared<DefaultsFolderMemory>(identifier_),
+      parts_.model, parts_.packs,
+      QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation).toStdString()});
+
+  DiagnosticsController::Gather gather;
+  if (!isFake) {
+    gather = [this, bundle, dataFolder] {
+      return gatherDiagnostics(
+          bundle, info_, parts_.host, dataFolder,
+          sources_ ? [this] { return sources_->state(); } : std::function<InputSourceState()>());
+    };
+  }
+  parts_.diagnostics = std::make_shared<DiagnosticsController>(std::move(gather));
+
+  UpdateController::Parts updates;
+  updates.currentVersion = parts_.version;
+  updates.openInstaller = desktop::openWithDesktop;
+  if (!isFake) {
+    updates.feed = UpdateFeed::fromInfo(info_, https);
+    updates.folders = UpdateFolders::standard(identifier_);
+  }
+  parts_.updates = std::make_shared<UpdateController>(std::move(updates));
+  parts_.updates->opened(arguments);
+}
+
+AppContext::~AppContext() {
+  parts_.packs->close();
+  parts_.updates->close();
+}
 
 void AppContext::open() {
+  parts_.updates->open(parts_.model, *parts_.router);
+  parts_.packs->checkWhenOpened(parts_.model);
   parts_.model->observeBackend();
   parts_.model->load();
+  parts_.packs->load();
 }
 
 }  // namespace kolva::settings

@@ -32,6 +32,9 @@ class AppContext {
   void open();
 
  private:
+  void makeDataParts(const std::vector<std::string>& arguments, const std::string& bundle,
+                     const std::shared_ptr<DataFolderTransport>& dataFolder);
+
   mivora::InfoPlist info_;
   std::string identifier_;  // of this application; empty outside a bundle
   PageParts parts_;

@@ -11,6 +11,7 @@
 #include "KolvaSettings/ui/window/settings_window.h"
 #include "desktop/appearance.h"
 #include "desktop/event_loop.h"
+#include "platform/crash_report.h"
 
 using namespace kolva;
 using namespace kolva::settings;
@@ -41,6 +42,7 @@ int main(int argc, char** argv) {
 
   AppDelegate delegate(arguments);
   AppContext& context = delegate.context();
+  platform::write_crash_reports(context.identifier(), context.parts().version);
   const auto& model = context.parts().model;
 
   std::unique_ptr<SettingsWindow> window;

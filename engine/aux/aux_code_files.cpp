@@ -21,7 +21,6 @@ constexpr uint64_t kStateLimit = 64 << 10;
 constexpr uint64_t kDataLimit = 64 << 20;
 constexpr size_t kLongestCode = 255;
 constexpr char kLoadFailed[] = "scheme.err_load_failed";
-constexpr char kUserFile[] = "aux_user.tsv";
 
 std::string join_path(const std::string& folder, const std::string& name) {
   if (folder.empty()) return name;
@@ -144,7 +143,7 @@ bool SchemeLoader::find_user_data() {
   spec_.max_code_len = static_cast<int32_t>(aux_code_max_length(AuxScheme::user));
   std::string error;
   if (!roots_.user_folder.empty() &&
-      read_pack_file(join_path(roots_.user_folder, kUserFile), kDataLimit, &data_, &error)) {
+      read_pack_file(join_path(roots_.user_folder, kAuxUserFile), kDataLimit, &data_, &error)) {
     return true;
   }
   if (!error.empty()) return fail(error);
@@ -338,7 +337,7 @@ std::shared_ptr<const AuxCodeTable> AuxCodeTable::load(const std::string& user_f
       bool* present;
     };
     for (const Supplement& file : {
-             Supplement{kUserFile, &files.user_text, &files.user_present},
+             Supplement{kAuxUserFile, &files.user_text, &files.user_present},
              Supplement{"aux_user.components.tsv", &files.components_text,
                         &files.components_present},
              Supplement{"aux_user.wubi.tsv", &files.wubi_text, &files.wubi_present},

@@ -154,6 +154,9 @@ class AuxCodeTable {
 // Moves the builder's codes into the table.
 void pack_codes(AuxCodeTable* table, AuxCodeTable::Builder* builder);
 
+// The user's own table, in the user's folder of shape codes.
+inline constexpr char kAuxUserFile[] = "aux_user.tsv";
+
 // The user's folder of shape codes, and the usual three folders.
 std::string aux_code_directory();
 AuxPackRoots default_aux_pack_roots();

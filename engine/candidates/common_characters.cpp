@@ -27,4 +27,6 @@ bool is_common_character(std::string_view text) {
   return std::binary_search(std::begin(kCommonCharacters), std::end(kCommonCharacters), code_point);
 }
 
+std::span<const uint16_t> common_characters() { return kCommonCharacters; }
+
 }  // namespace mivora

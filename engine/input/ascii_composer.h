@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <unordered_map>
 
-#include "engine/input/context.h"
+#include "engine/pages/context.h"
 #include "formats/key_event.h"
 
 namespace mivora {

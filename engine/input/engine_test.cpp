@@ -42,7 +42,7 @@ TEST_F(EngineKeys, TypesAWord) {
 }
 
 TEST_F(EngineKeys, ReopensAConfirmedWord) {
-  engine_.partial_capability = true;
+  engine_.set_partial_capability(true);
   type("nihaoma");
   const std::vector<std::string> shown = candidates();
   const auto word = std::find(shown.begin(), shown.end(), "你好");
@@ -303,7 +303,7 @@ TEST_F(EngineKeys, SurvivesAnyKeys) {
   AuxCodeTable::set_shared(AuxCodeTable::parse(files));
   ASSERT_TRUE(engine_.apply_runtime_state(state(), true));
   engine_.expand_on_down_allowed = true;
-  engine_.partial_capability = true;
+  engine_.set_partial_capability(true);
 
   // Everything but letters and digits, by virtual-key code.
   constexpr std::pair<uint32_t, uint32_t> kOthers[] = {

@@ -1,74 +1,29 @@
-// English words typed in ASCII mode, with completions and corrections.
+// Keys of a word that is typed in ASCII mode.
 
-#include <algorithm>
-#include <iterator>
-#include <utility>
+#include <optional>
+#include <string>
 
 #include "engine/config/config.h"
-#include "engine/english/english_learning.h"
 #include "engine/english/english_lexicon.h"
-#include "engine/english/english_pool.h"
 #include "engine/input/auto_pair.h"
 #include "engine/input/key_press.h"
-#include "engine/pages/english_entries.h"
-#include "platform/ascii.h"
-#include "vexa/front/vexa_rerank.h"
 
 namespace mivora {
-namespace {
-
-using kolva::platform::ascii_lower;
-
-size_t place_of(const std::vector<EnglishWord>& words, const std::string& text) {
-  return std::find_if(words.begin(), words.end(),
-                      [&](const EnglishWord& word) { return word.text == text; }) -
-         words.begin();
-}
-
-void move_word(std::vector<EnglishWord>* words, size_t from, size_t to) {
-  EnglishWord word = std::move((*words)[from]);
-  words->erase(words->begin() + from);
-  words->insert(words->begin() + to, std::move(word));
-}
-
-// Ranking sees one correction; the others follow it afterwards.
-std::vector<EnglishWord> take_further_corrections(std::vector<EnglishWord>* words) {
-  std::vector<EnglishWord> taken;
-  std::vector<EnglishWord> kept;
-  bool any = false;
-  for (EnglishWord& word : *words) {
-    std::vector<EnglishWord>& list = word.corrected && any ? taken : kept;
-    any |= word.corrected;
-    list.push_back(std::move(word));
-  }
-  *words = std::move(kept);
-  return taken;
-}
-
-void put_behind_correction(std::vector<EnglishWord> corrections, std::vector<EnglishWord>* words) {
-  auto place = std::find_if(words->begin(), words->end(),
-                            [](const EnglishWord& word) { return word.corrected; });
-  if (place != words->end()) ++place;
-  words->insert(place, std::make_move_iterator(corrections.begin()),
-                std::make_move_iterator(corrections.end()));
-}
-
-}  // namespace
 
 Engine::Step Engine::process_english_key(const KeyEvent& key, const OutputOptions& options) {
-  if (key.key_up || !runtime_state_) return {};
+  if (key.key_up || !config()) return {};
   if (composing()) {
-    if (!english_active_) return {};
+    if (!english_word_.active()) return {};
     return edit_english_word(key, options);
   }
-  english_active_ = false;
+  english_word_.end();
   if (!is_letter_key(key.vk) || !english_word_mode || !config()->english.completion_in_ascii ||
       key.modifiers & kCapsLockModifier || !ascii_composer_.ascii_mode ||
       ascii_composer_.temporary || options.full_shape || !EnglishLexicon::shared()) {
     return {};
   }
   start_english(std::string(1, static_cast<char>(normalize_ascii_key(key) & 0x7F)), 1);
-  return english_active_ ? Step(ProcessResult::accepted) : Step();
+  return english_word_.active() ? Step(ProcessResult::accepted) : Step();
 }
 
 ProcessResult Engine::edit_english_word(const KeyEvent& key, const OutputOptions& options) {
@@ -79,7 +34,7 @@ ProcessResult Engine::edit_english_word(const KeyEvent& key, const OutputOptions
   const char c = static_cast<char>(normalize_ascii_key(key) & 0x7F);
 
   if (is_letter_key(key.vk)) {
-    if (c && context_.insert_preedit(c)) refresh_english_candidates();
+    if (c && context_.insert_preedit(c)) offer_english_words();
     return ProcessResult::accepted;
   }
   if (is_cycle_key(key)) {
@@ -95,13 +50,13 @@ ProcessResult Engine::edit_english_word(const KeyEvent& key, const OutputOptions
         context_.erase_preedit_at_cursor();
       }
       if (composing()) {
-        refresh_english_candidates();
+        offer_english_words();
         return ProcessResult::accepted;
       }
       [[fallthrough]];
     case kVkEscape:
       reset_composition_state();
-      english_active_ = false;
+      english_word_.end();
       return ProcessResult::accepted;
     case kVkReturn:
       return choose_english_word(typed, english_auto_space());
@@ -150,83 +105,39 @@ ProcessResult Engine::edit_english_word(const KeyEvent& key, const OutputOptions
   return choose_english_word(kept, mark);
 }
 
-ProcessResult Engine::choose_english_word(const std::string& word, const std::string& behind) {
-  learn_english_commit(context_.composition.input, word);
-  return commit_english(word + behind);
+void Engine::start_english(const std::string& input, size_t cursor) {
+  if (context_.start_composition(CompositionScheme::english, input, cursor)) offer_english_words();
 }
 
-void Engine::learn_english_commit(const std::string& typed, const std::string& text) {
-  if (!runtime_state_ || !runtime_state_->config.candidate_learning || private_input_) return;
-  const std::shared_ptr<EnglishLearning> learning = EnglishLearning::shared();
-  const std::shared_ptr<const EnglishLexicon> lexicon = EnglishLexicon::shared();
-  if (!learning || !lexicon) return;
-  if (ascii_lower(text) == ascii_lower(typed)) {
-    learning->record_kept(text, english_common_word(*lexicon, text, config()->english));
-    return;
-  }
-  if (std::find(english_words_.begin(), english_words_.end(), text) == english_words_.end()) return;
-  for (const EnglishWord& known : lexicon->lookup(text, 4, 0, true)) {
-    if (!known.exact || ascii_lower(known.text) != ascii_lower(text)) continue;
-    learning->record_correction(typed, known.text);
-    return;
-  }
+std::string Engine::english_auto_space() const {
+  return setup_.runtime && setup_.runtime->config.english_spaced() ? " " : "";
 }
 
-void Engine::refresh_english_candidates() {
-  rank_page_memory.pending_query.reset();
-  rank_page_memory.pending_key.clear();
-  const Config& settings = *config();
-  const std::string typed = context_.composition.input;
-  const size_t limit = std::max(2 * std::max(settings.page_size, 1), settings.vexa.max_candidates);
-  english_entries_ = {make_english_entry(typed, typed, 0)};
-  english_words_.clear();
-
-  if (const std::shared_ptr<const EnglishLexicon> lexicon = EnglishLexicon::shared()) {
-    const std::shared_ptr<EnglishLearning> learning =
-        settings.candidate_learning ? EnglishLearning::shared() : nullptr;
-    EnglishPool pool = build_english_pool(*lexicon, learning.get(), typed, settings.english,
-                                          static_cast<int32_t>(limit));
-    std::vector<EnglishWord>& words = pool.words;
-    // Chosen before for these letters, so it comes first whatever the ranking says.
-    const std::string& preferred = pool.preferred_correction;
-    if (words.size() > limit) {
-      const size_t place = preferred.empty() ? 0 : place_of(words, preferred);
-      if (place >= limit && place < words.size()) move_word(&words, place, limit - 1);
-      words.resize(limit);
-    }
-
-    std::vector<EnglishWord> corrections = take_further_corrections(&words);
-    const bool by_plugin = plugin_chosen(settings, ModelScenario::rank);
-    const bool ranked = by_plugin ? rank_english_with_plugin(context_.composition, typed, words)
-                                  : VexaRerank::instance().apply_english(
-                                        settings, vexa_context(context_.composition), typed, words);
-    put_behind_correction(std::move(corrections), &words);
-
-    const size_t place = preferred.empty() ? words.size() : place_of(words, preferred);
-    const bool preferred_leads = place < words.size();
-    if (preferred_leads) move_word(&words, place, 0);
-    const bool leads = !words.empty() && (preferred_leads || ranked || words.front().corrected);
-    const auto recommend = [&](CandidateEntry* entry) {
-      entry->candidate.recommended = true;
-      entry->candidate.recommended_by_plugin = by_plugin && ranked && !preferred_leads;
-    };
-    if (leads && words.front().text == typed) recommend(&english_entries_.front());
-
-    int corrected = 0;
-    for (const EnglishWord& word : words) {
-      if (english_entries_.size() >= limit) break;
-      if (word.text == typed) continue;
-      if (word.corrected) {
-        if (corrected == settings.english.correction_count) continue;
-        ++corrected;
-        english_words_.push_back(word.text);
-      }
-      english_entries_.push_back(make_english_entry(word.text, typed, word.frequency));
-      if (leads && &word == &words.front()) recommend(&english_entries_.back());
-    }
-  }
+void Engine::offer_english_words() {
+  english_word_.offer(context_.composition);
   context_.reset_pagination();
-  context_.update_translation(english_page(0, 0));
+  context_.update_translation(english_word_.page(0, 0));
+}
+
+void Engine::follow_english_navigation() {
+  const std::optional<CandidateNavigation> wish = context_.take_candidate_navigation();
+  if (!wish) return;
+  if (!wish->forward) {
+    context_.apply_previous_page(wish->keep_position);
+    return;
+  }
+  const TranslationResult& shown = context_.translation;
+  const int count = context_.selectable_candidate_count();
+  const int start = shown.offset + count;
+  if (count < 1 || start >= english_word_.count()) return;
+  context_.apply_next_page(english_word_.page(start, shown.page + 1), count);
+}
+
+ProcessResult Engine::choose_english_word(const std::string& word, const std::string& behind) {
+  english_word_.learn(context_.composition.input, word);
+  reset_composition_state();
+  english_word_.end();
+  return commit_direct(word + behind);
 }
 
 }  // namespace mivora

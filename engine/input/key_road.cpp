@@ -8,7 +8,8 @@
 #include "engine/config/config.h"
 #include "engine/input/key_press.h"
 #include "engine/input/output_composer.h"
-#include "engine/uv/uv_mode_processor.h"
+#include "engine/input/uv_mode_processor.h"
+#include "engine/pages/shape_code_hints.h"
 
 namespace mivora {
 namespace {
@@ -88,7 +89,7 @@ ProcessResult Engine::run_key_road(KeyPress& press, int visible_count) {
   if (press.has(kCommandModifiers)) return ProcessResult::rejected;
   if (const Step end = process_direct_keys(press)) return *end;
   if (key.key_up && press.switched_mode && composing()) return ProcessResult::accepted;
-  if (press.down() && context_.composition.aux_active && !aux_data_ready()) show_as_typed();
+  if (press.down() && context_.composition.aux_active && !aux_data_ready(setup_)) show_as_typed();
   if (const Step end = process_return(key)) return *end;
   if (const Step end = start_uv_mode(press)) return *end;
   if (const Step end = process_inline_ascii(press)) return *end;
@@ -105,18 +106,18 @@ ProcessResult Engine::run_key_road(KeyPress& press, int visible_count) {
 }
 
 bool Engine::words_spaced() const {
-  if (!runtime_state_ || !runtime_state_->config.english_spaced()) return false;
-  if (english_active_ && composing()) return false;
+  if (!setup_.runtime || !setup_.runtime->config.english_spaced()) return false;
+  if (english_word_.active() && composing()) return false;
   return !ascii_composer_.ascii_mode || ascii_composer_.temporary;
 }
 
 bool Engine::learning_number_keys() const {
-  return runtime_state_ && (!runtime_state_->config.chinese_target.empty() ||
-                            !runtime_state_->config.english_target.empty());
+  return setup_.runtime && (!setup_.runtime->config.chinese_target.empty() ||
+                            !setup_.runtime->config.english_target.empty());
 }
 
 bool Engine::learning_number_keys_swapped() const {
-  return learning_number_keys() && runtime_state_->config.digits_type_translation;
+  return learning_number_keys() && setup_.runtime->config.digits_type_translation;
 }
 
 // The composition becomes text that no candidates belong to.
@@ -157,7 +158,7 @@ ProcessResult Engine::request_voice_input() {
   voice_request = VoiceRequest::toggle;
   if (!composing()) return ProcessResult::swallowed;
   context_.finalize_raw(CommitSource::raw);
-  english_active_ = false;
+  english_word_.end();
   if (context_.commit_text.empty()) {
     reset_composition_state();
     return ProcessResult::swallowed;
@@ -173,7 +174,7 @@ void Engine::refresh_key_state(KeyPress& press, int visible_count) {
   if (press.down()) {
     context_.visible_count = std::max(visible_count, 0);
     context_.expand_on_down = expand_allowed();
-    pool_builds_ = 0;
+    later_pages_.pool_builds = 0;
   }
   press.revision = context_.composition.revision;
   press.deadline = key_deadline();
@@ -183,6 +184,7 @@ void Engine::refresh_key_state(KeyPress& press, int visible_count) {
     trace.revision = former.revision;
     trace.query = next_query_id++;
   }
+  pages_.trace = trace_enabled ? &trace : nullptr;
 }
 
 Engine::Step Engine::process_switch_keys(KeyPress& press) {
@@ -228,11 +230,11 @@ Engine::Step Engine::process_voice_capture(const KeyEvent& key) {
 
 // Backspace right after a commit says that the commit was a mistake.
 void Engine::update_learning_receipt(const KeyEvent& key) {
-  if (!commit_learning_.active || key.key_up || is_modifier_key(key.vk)) return;
+  if (!commit_learning_.revocable() || key.key_up || is_modifier_key(key.vk)) return;
   if (key.vk == kVkBack && !composing() && !(key.modifiers & kCommandModifiers)) {
     revoke_last_commit_learning();
   } else {
-    commit_learning_ = {};
+    commit_learning_.forget();
   }
 }
 
@@ -329,9 +331,9 @@ Engine::Step Engine::process_return(const KeyEvent& key) {
   if (key.key_up || key.vk != kVkReturn || !composing()) return {};
   const std::string input = context_.composition.input;
   const bool full_pinyin =
-      context_.composition.scheme == CompositionScheme::pinyin && !typing_shuangpin();
+      context_.composition.scheme == CompositionScheme::pinyin && !setup_.types_shuangpin();
   if (!context_.finalize_raw(CommitSource::raw)) return {};
-  if (full_pinyin && context_.commit_text == input) learn_english_commit(input, input);
+  if (full_pinyin && context_.commit_text == input) english_word_.learn(input, input);
   apply_commit_learning_plan();
   ascii_composer_.finish_temporary_ascii();
   return ProcessResult::committed;
@@ -346,8 +348,8 @@ char Engine::uv_mode_trigger(const KeyEvent& key, const OutputOptions& options) 
   const bool asked =
       (key.vk == 'U' && settings->advanced.u_mode) || (key.vk == 'V' && settings->advanced.v_mode);
   // No syllable of full pinyin begins with these letters; elsewhere they are codes.
-  const bool bare =
-      input_method(scheme_for_mode(input_mode_), typing_shuangpin()) == InputMethod::full_pinyin;
+  const bool bare = input_method(TypingSetup::scheme_for_mode(setup_.input_mode),
+                                 setup_.types_shuangpin()) == InputMethod::full_pinyin;
   if (!asked || bare == static_cast<bool>(key.modifiers & kShiftModifier)) return 0;
   return static_cast<char>(key.vk - 'A' + 'a');
 }

@@ -10,8 +10,9 @@
 #include "engine/input/output_composer.h"
 #include "engine/input/punctuation_table.h"
 #include "engine/input/symbol_processor.h"
+#include "engine/input/uv_mode_processor.h"
 #include "engine/input/wubi_processor.h"
-#include "engine/uv/uv_mode_processor.h"
+#include "platform/characters.h"
 
 namespace mivora {
 namespace {
@@ -72,6 +73,7 @@ ProcessResult Engine::process_mode_key(KeyPress& press) {
   press.navigation = context_.take_candidate_navigation();
   if (context_.composition.revision != press.revision) {
     context_.reset_pagination();
+    later_pages_.clear();
   } else if (press.navigation && !press.navigation->forward) {
     press.went_back = context_.apply_previous_page(press.navigation->keep_position);
     if (press.went_back) press.moved = KeyPress::kBack;
@@ -164,10 +166,17 @@ Engine::Step Engine::type_fifth_wubi_key(KeyPress& press) {
     press.auto_committed = true;
   }
   const char letter = static_cast<char>(key.vk - 'A' + 'a');
-  context_.start_composition(scheme_for_mode(input_mode_), std::string(1, letter), 1);
+  context_.start_composition(TypingSetup::scheme_for_mode(setup_.input_mode),
+                             std::string(1, letter), 1);
   context_.clear_translation();
   context_.reset_pagination();
   return ProcessResult::accepted;
+}
+
+bool Engine::symbol_input_enabled(const OutputOptions& options) const {
+  return setup_.runtime && setup_.runtime->symbols && !setup_.runtime->symbols->empty() &&
+         setup_.runtime->config.slash_symbols && options.chinese && options.chinese_punct &&
+         !options.full_shape;
 }
 
 ProcessResult Engine::run_processor(KeyPress& press) {
@@ -204,15 +213,6 @@ ProcessResult Engine::run_processor(KeyPress& press) {
   return result;
 }
 
-void Engine::translate_again(const QueryDeadline& deadline) {
-  TranslationResult page = translate_current_composition(deadline);
-  if (page.status == TranslationStatus::nothing) {
-    context_.clear_translation();
-  } else {
-    context_.update_translation(std::move(page));
-  }
-}
-
 ProcessResult Engine::translate_after_key(KeyPress& press) {
   const Clock::time_point start = Clock::now();
   const CompositionState& composition = context_.composition;
@@ -246,38 +246,6 @@ ProcessResult Engine::translate_after_key(KeyPress& press) {
   return ProcessResult::accepted;
 }
 
-// True when something was translated.
-bool Engine::translate_next_page(KeyPress& press) {
-  const QueryDeadline& deadline = press.deadline;
-  const CompositionState& composition = context_.composition;
-  const TranslationResult& page = context_.translation;
-  const int count = context_.selectable_candidate_count();
-  const int start = page.offset + count;
-  const bool pooled = method_traits_for(composition.scheme).candidate_pages;
-  if (!pooled && deadline.passed()) {
-    press.late = true;
-    press.moved = KeyPress::kNotYet;
-    return false;
-  }
-  if (count == 0 || (!pooled && start >= page.extent.known_count &&
-                     page.extent.state == ExtentState::exhausted)) {
-    press.moved = KeyPress::kNoMorePages;
-    return false;
-  }
-  TranslationResult next =
-      pooled ? translate_later_page(deadline, count, start)
-             : translate_composition(composition, page.page + 1, start, deadline, 0, 0, false);
-  if (next.status == TranslationStatus::nothing || next.entries.empty()) {
-    const bool over =
-        next.status != TranslationStatus::nothing && next.extent.state == ExtentState::exhausted;
-    press.moved = over ? KeyPress::kNoMorePages : KeyPress::kNotYet;
-    context_.update_current_extent(next.extent, next.extent_complete);
-  } else if (context_.apply_next_page(std::move(next), count)) {
-    press.moved = KeyPress::kNextPage;
-  }
-  return true;
-}
-
 void Engine::note_translation(const KeyPress& press, int64_t microseconds) {
   if (!trace_enabled) return;
   trace.navigation = press.moved;
@@ -291,12 +259,12 @@ void Engine::note_translation(const KeyPress& press, int64_t microseconds) {
   trace.known_candidates = page.extent.known_count;
   trace.candidate_extent = static_cast<uint32_t>(page.extent.state);
   trace.candidate_extent_complete = page.extent_complete;
-  if (pool_builds_ > 0) {
-    trace.continuation_effort =
-        static_cast<uint32_t>(context_.paging.end() - context_.paging.start);
+  if (later_pages_.pool_builds > 0) {
+    trace.continuation_effort = static_cast<uint32_t>(later_pages_.pool_size());
   }
   const std::string& input = context_.composition.input;
-  const size_t length = private_input_ ? 0 : std::min(input.size(), sizeof trace.input - 1);
+  const size_t length =
+      memory_.private_input() ? 0 : std::min(input.size(), sizeof trace.input - 1);
   std::memcpy(trace.input, input.data(), length);
   trace.input[length] = 0;
 }

@@ -31,17 +31,4 @@ std::string OutputComposer::transform(const std::string& text, const OutputOptio
   return result;
 }
 
-bool is_ascii_text(std::string_view text) {
-  return std::none_of(text.begin(), text.end(), [](char c) { return c & 0x80; });
-}
-
-size_t utf16_length(std::string_view text) {
-  size_t length = 0;
-  for (const char c : text) {
-    const auto byte = static_cast<unsigned char>(c);
-    if ((byte & 0xC0) != 0x80) length += byte >= 0xF0 ? 2 : 1;
-  }
-  return length;
-}
-
 }  // namespace mivora

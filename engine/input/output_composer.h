@@ -4,10 +4,9 @@
 // Caps Lock.
 
 #include <string>
-#include <string_view>
 
-#include "engine/input/context.h"
 #include "engine/input/output_options.h"
+#include "engine/pages/context.h"
 #include "formats/key_event.h"
 
 namespace mivora {
@@ -20,8 +19,5 @@ std::string to_full_width(char c);  // of printable ASCII
 std::string transform(const std::string& text, const OutputOptions& options, CommitSource source);
 
 }  // namespace OutputComposer
-
-bool is_ascii_text(std::string_view text);
-size_t utf16_length(std::string_view text);
 
 }  // namespace mivora

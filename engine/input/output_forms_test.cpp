@@ -3,6 +3,7 @@
 #include "engine/input/auto_pair.h"
 #include "engine/input/output_composer.h"
 #include "engine/input/punctuation_table.h"
+#include "platform/characters.h"
 
 namespace mivora {
 namespace {

@@ -2,8 +2,8 @@
 
 // What the key handlers of all input modes share.
 
-#include "engine/input/context.h"
 #include "engine/input/output_options.h"
+#include "engine/pages/context.h"
 #include "formats/key_event.h"
 
 namespace mivora {

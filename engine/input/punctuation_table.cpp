@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "engine/input/output_composer.h"
+#include "platform/characters.h"
 #include "platform/json.h"
 #include "platform/user_files.h"
 

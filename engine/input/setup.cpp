@@ -7,13 +7,12 @@
 #include "engine/dict/dict.h"
 #include "engine/input/engine.h"
 #include "engine/input/pinyin_processor.h"
-#include "engine/input/symbol_table.h"
 #include "engine/input/wubi_processor.h"
 #include "engine/input/wubi_translator.h"
 #include "engine/schemes/shuangpin_pack.h"
 #include "engine/spelling/pinyin_schemes.h"
+#include "engine/symbols/symbol_table.h"
 #include "engine/translate/pinyin_translator.h"
-#include "engine/translate/query_scratch.h"
 #include "formats/scheme_ref.h"
 #include "vexa/front/vexa_rerank.h"
 
@@ -60,13 +59,13 @@ struct Engine::Held {
   int32_t highlight = -1;
 };
 
-Engine::Engine() : scratch_(std::make_unique<QueryScratch>()) {}
+Engine::Engine() = default;
 Engine::~Engine() = default;
 
 bool Engine::initialize(std::shared_ptr<const EngineRuntimeState> state) {
   if (!state) return false;
-  runtime_state_ = std::move(state);
-  init_per_session(runtime_state_->config);
+  setup_.runtime = std::move(state);
+  init_per_session(setup_.runtime->config);
   rebuild_pipeline(InputMode::pinyin, true);
   return true;
 }
@@ -108,32 +107,8 @@ void Engine::init_per_session(const Config& config) {
   voice_input_key_ =
       config.voice_enable && !client_handles_voice_key_ ? config.voice_input : KeyboardShortcut{};
   english_word_mode = config.english.word_mode;
-  pinyin_style_ = config.pinyin_style;
+  setup_.pinyin_style = config.pinyin_style;
   VexaRerank::instance().preload(config);
-}
-
-CompositionScheme Engine::scheme_for_mode(InputMode mode) {
-  return mode == InputMode::wubi ? CompositionScheme::wubi : CompositionScheme::pinyin;
-}
-
-std::shared_ptr<const PinyinResourceSet> Engine::active_pinyin_resources_ptr() const {
-  if (!runtime_state_) return nullptr;
-  const bool shuangpin = pinyin_style_ == PinyinStyle::shuangpin && runtime_state_->shuangpin;
-  return shuangpin ? runtime_state_->shuangpin : runtime_state_->full_pinyin;
-}
-
-const PinyinResourceSet* Engine::active_pinyin_resources() const {
-  return active_pinyin_resources_ptr().get();  // the runtime state holds it
-}
-
-bool Engine::typing_shuangpin() const {
-  const PinyinResourceSet* resources = active_pinyin_resources();
-  return input_mode_ == InputMode::pinyin && resources &&
-         resources->kind() == PinyinSchemeKind::shuangpin;
-}
-
-const MethodTraits& Engine::method_traits_for(CompositionScheme scheme) const {
-  return method_traits(input_method(scheme, typing_shuangpin()));
 }
 
 QueryDeadline Engine::key_deadline() const {
@@ -141,57 +116,53 @@ QueryDeadline Engine::key_deadline() const {
                                : QueryDeadline{};
 }
 
-bool Engine::symbol_input_enabled(const OutputOptions& options) const {
-  return runtime_state_ && runtime_state_->symbols && !runtime_state_->symbols->empty() &&
-         runtime_state_->config.slash_symbols && options.chinese && options.chinese_punct &&
-         !options.full_shape;
-}
-
 void Engine::rebuild_pipeline(InputMode mode, bool force) {
-  if (!runtime_state_) return;
-  const EngineRuntimeState& state = *runtime_state_;
+  if (!setup_.runtime) return;
+  const EngineRuntimeState& state = *setup_.runtime;
   if (!state.wubi_dict) mode = InputMode::pinyin;
-  if (!force && mode == input_mode_) return;
+  if (!force && mode == setup_.input_mode) return;
 
   reset_composition_state();
-  english_active_ = false;
-  input_mode_ = mode;
-  context_.set_ime_scheme(scheme_for_mode(mode));
+  english_word_.end();
+  setup_.input_mode = mode;
+  context_.set_ime_scheme(TypingSetup::scheme_for_mode(mode));
+  std::unique_ptr<ITranslator> translator;
   if (mode == InputMode::wubi) {
-    auto translator = std::make_unique<WubiTranslator>();
-    translator->set_dict(state.wubi_dict.get());
-    translator_ = std::move(translator);
+    auto wubi = std::make_unique<WubiTranslator>();
+    wubi->set_dict(state.wubi_dict.get());
+    translator = std::move(wubi);
     processor_ = std::make_unique<WubiProcessor>();
   } else {
     const Config::AdvancedConfig& advanced = state.config.advanced;
     PinyinProcessorOptions options;
-    options.shuangpin = typing_shuangpin();
+    options.shuangpin = setup_.types_shuangpin();
     options.aux_enabled =
         parse_aux_scheme(advanced.aux_code_scheme, &options.aux_scheme) && advanced.aux_code;
     options.aux_lead_key = aux_lead_vk(advanced.aux_code_key);
     options.aux_scheme_name = advanced.aux_code_scheme;
 
-    auto translator = std::make_unique<PinyinTranslator>();
-    translator->set_dict(state.pinyin_dict.get());
-    translator->bind_pinyin(active_pinyin_resources_ptr(), state.query_policy);
-    translator->set_typo_threshold(state.config.typo_composer_weight);
+    auto pinyin = std::make_unique<PinyinTranslator>();
+    pinyin->set_dict(state.pinyin_dict.get());
+    pinyin->bind_pinyin(setup_.pinyin(), state.query_policy);
+    pinyin->set_typo_threshold(state.config.typo_composer_weight);
     if (options.shuangpin) {
-      translator->set_shuangpin_bridge(state.full_pinyin, state.query_policy);
+      pinyin->set_shuangpin_bridge(state.full_pinyin, state.query_policy);
     }
-    translator_ = std::move(translator);
+    translator = std::move(pinyin);
     processor_ = std::make_unique<PinyinProcessor>(std::move(options));
   }
-  translator_->set_sentence_composition_enabled(sentence_composition_);
-  translator_->set_candidate_learning_enabled(state.config.candidate_learning);
+  translator->set_sentence_composition_enabled(sentence_composition_);
+  translator->set_candidate_learning_enabled(state.config.candidate_learning);
+  pages_.set_translator(std::move(translator));
 }
 
 std::string Engine::composition_reading() const {
-  if (input_mode_ == InputMode::wubi) return "wubi";
+  if (setup_.input_mode == InputMode::wubi) return "wubi";
   std::string reading = "pinyin";
   if (const PinyinResourceSet* resources = active_pinyin_resources()) {
     reading += ':' + resources->name() + ':' + std::to_string(static_cast<int>(resources->kind()));
   }
-  return reading + ':' + std::to_string(static_cast<int>(pinyin_style_));
+  return reading + ':' + std::to_string(static_cast<int>(setup_.pinyin_style));
 }
 
 std::optional<Engine::Held> Engine::hold_composition() const {
@@ -200,7 +171,7 @@ std::optional<Engine::Held> Engine::hold_composition() const {
   if (composition.input.empty() || composition.cursor > composition.input.size()) {
     return std::nullopt;
   }
-  if (english_active_) {
+  if (english_word_.active()) {
     held.english = composition.scheme == CompositionScheme::english && !context_.origin &&
                    !ascii_composer_.temporary;
     return held.english ? std::optional(held) : std::nullopt;
@@ -219,12 +190,6 @@ std::optional<Engine::Held> Engine::hold_composition() const {
   return std::nullopt;
 }
 
-void Engine::start_english(const std::string& input, size_t cursor) {
-  if (!context_.start_composition(CompositionScheme::english, input, cursor)) return;
-  english_active_ = true;
-  refresh_english_candidates();
-}
-
 void Engine::restore_composition(Held held, bool same_pipeline) {
   if (held.english) {
     if (same_pipeline && english_word_mode && config()->english.completion_in_ascii &&
@@ -236,7 +201,7 @@ void Engine::restore_composition(Held held, bool same_pipeline) {
   if (!held.reading.empty() && held.reading != composition_reading()) return;
 
   const QueryDeadline deadline = key_deadline();
-  TranslationResult page = translate_composition(held.composition, 0, 0, deadline, 0, 0, false);
+  TranslationResult page = translate_composition(held.composition, {.deadline = deadline});
   if (page.status == TranslationStatus::nothing) page = {};
   context_.replace_composition(std::move(held.composition), std::move(page));
   for (int32_t turned = 0; turned < held.page; ++turned) {
@@ -256,7 +221,7 @@ bool Engine::apply_runtime_state(std::shared_ptr<const EngineRuntimeState> state
     held->page = 0;
     held->highlight = -1;
     if (context_.origin || ascii_composer_.temporary ||
-        (!held->english && scheme != scheme_for_mode(input_mode_))) {
+        (!held->english && scheme != TypingSetup::scheme_for_mode(setup_.input_mode))) {
       held.reset();
     }
   }
@@ -276,24 +241,24 @@ bool Engine::apply_runtime_state(std::shared_ptr<const EngineRuntimeState> state
 // did not change it.
 void Engine::replace_runtime_state(std::shared_ptr<const EngineRuntimeState> state,
                                    std::optional<Held> held, bool keep_choices) {
-  const InputMode mode = input_mode_;
-  const PinyinStyle style = pinyin_style_;
+  const InputMode mode = setup_.input_mode;
+  const PinyinStyle style = setup_.pinyin_style;
   const bool word_mode = english_word_mode;
   // The translator reads the old dictionaries until it is replaced.
   const std::shared_ptr<const EngineRuntimeState> old =
-      std::exchange(runtime_state_, std::move(state));
-  const Config& now = runtime_state_->config;
+      std::exchange(setup_.runtime, std::move(state));
+  const Config& now = setup_.runtime->config;
   init_per_session(now);
   if (old && keep_choices) {
-    if (old->config.pinyin_style == now.pinyin_style) pinyin_style_ = style;
+    if (old->config.pinyin_style == now.pinyin_style) setup_.pinyin_style = style;
     if (old->config.english.word_mode == now.english.word_mode) english_word_mode = word_mode;
   }
-  rebuild_pipeline(input_mode_, true);
+  rebuild_pipeline(setup_.input_mode, true);
   if (!held) return;
   if (!old || !now.advanced.aux_code || !same_aux_code(old->config, now)) {
     held->composition.clear_aux();
   }
-  restore_composition(std::move(*held), mode == input_mode_ && style == pinyin_style_);
+  restore_composition(std::move(*held), mode == setup_.input_mode && style == setup_.pinyin_style);
 }
 
 void Engine::switch_mode(InputMode mode) { rebuild_pipeline(mode, false); }
@@ -301,18 +266,19 @@ void Engine::switch_mode(InputMode mode) { rebuild_pipeline(mode, false); }
 // What was typed is read anew.
 void Engine::set_pinyin_style(PinyinStyle style) {
   if (style != PinyinStyle::shuangpin) style = PinyinStyle::full;
-  if (style == pinyin_style_) return;
-  pinyin_style_ = style;
-  if (input_mode_ != InputMode::pinyin) return;
+  if (style == setup_.pinyin_style) return;
+  setup_.pinyin_style = style;
+  if (setup_.input_mode != InputMode::pinyin) return;
 
   std::string typed;
-  if (context_.composition.scheme == CompositionScheme::pinyin && !english_active_) {
+  if (context_.composition.scheme == CompositionScheme::pinyin && !english_word_.active()) {
     for (const ConvertedSegment& segment : context_.composition.segments) typed += segment.input;
     typed += context_.composition.input;
   }
   rebuild_pipeline(InputMode::pinyin, true);
-  if (!typing_shuangpin()) std::erase(typed, ';');
-  if (!translator_ || !context_.start_composition(CompositionScheme::pinyin, typed, typed.size())) {
+  if (!setup_.types_shuangpin()) std::erase(typed, ';');
+  if (!pages_.translator() ||
+      !context_.start_composition(CompositionScheme::pinyin, typed, typed.size())) {
     return;
   }
   TranslationResult page = translate_current_composition(key_deadline());
@@ -321,7 +287,8 @@ void Engine::set_pinyin_style(PinyinStyle style) {
 
 void Engine::set_sentence_composition_enabled(bool enabled) {
   sentence_composition_ = enabled;
-  if (translator_) translator_->set_sentence_composition_enabled(enabled);
+  if (ITranslator* translator = pages_.translator())
+    translator->set_sentence_composition_enabled(enabled);
 }
 
 void Engine::set_voice_key_from_client(bool client) {
@@ -330,16 +297,12 @@ void Engine::set_voice_key_from_client(bool client) {
 }
 
 void Engine::clear_query_cache() {
-  if (translator_) translator_->clear_query_cache();
-}
-
-const MethodTraits& Engine::pinyin_method() const {
-  return method_traits_for(CompositionScheme::pinyin);
+  if (ITranslator* translator = pages_.translator()) translator->clear_query_cache();
 }
 
 void Engine::reset_composition_state() {
-  rank_page_memory = {};
-  compose_page_memory = {};
+  plugins_.forget();
+  later_pages_.clear();
   context_.reset();
   ascii_composer_.finish_temporary_ascii();
 }
@@ -347,9 +310,9 @@ void Engine::reset_composition_state() {
 void Engine::finalize() {
   reset_composition_state();
   held_command_key_ = swallowed_repeat_key_ = 0;
-  translator_.reset();
+  pages_.set_translator(nullptr);
   processor_.reset();
-  runtime_state_.reset();
+  setup_.runtime.reset();
 }
 
 }  // namespace mivora

@@ -7,7 +7,7 @@
 
 #include "engine/dict/dict.h"
 #include "engine/input/engine.h"
-#include "engine/input/symbol_table.h"
+#include "engine/symbols/symbol_table.h"
 #include "platform/data_folders.h"
 
 namespace mivora {
@@ -30,7 +30,7 @@ inline bool start_shipped_engine(Engine& engine) {
                                 KOLVA_TEST_DATA "/pinyin.spellings.bin",
                                 PinyinSpellingRequirement::required),
       symbols, nullptr));
-  engine.partial_capability = true;
+  engine.set_partial_capability(true);
   engine.set_private_input(true);
   return started;
 }

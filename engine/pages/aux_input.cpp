@@ -4,11 +4,12 @@
 #include <utility>
 
 #include "engine/aux/aux_code_table.h"
+#include "platform/ascii.h"
 
 namespace mivora {
 namespace {
 
-bool is_capital(char c) { return c >= 'A' && c <= 'Z'; }
+using kolva::platform::is_ascii_capital;
 
 }  // namespace
 
@@ -30,12 +31,13 @@ AuxConstraint make_aux_constraint(const Config& config, const CompositionState& 
 bool uppercase_aux_state(const Config& config, const CompositionState& state, CompositionState* out,
                          size_t* split) {
   const std::string& input = state.input;
-  const auto tail = std::find_if(input.begin(), input.end(), is_capital);
+  const auto tail = std::find_if(input.begin(), input.end(), is_ascii_capital);
   const size_t start = tail - input.begin();
   AuxScheme scheme;
   if (start == 0 || tail == input.end() || state.aux_active ||
-      !std::all_of(tail, input.end(), is_capital) || state.scheme != CompositionScheme::pinyin ||
-      !config.advanced.aux_code || !parse_aux_scheme(config.advanced.aux_code_scheme, &scheme)) {
+      !std::all_of(tail, input.end(), is_ascii_capital) ||
+      state.scheme != CompositionScheme::pinyin || !config.advanced.aux_code ||
+      !parse_aux_scheme(config.advanced.aux_code_scheme, &scheme)) {
     return false;
   }
   const std::string& lead = config.advanced.aux_code_key;

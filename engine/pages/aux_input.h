@@ -6,8 +6,8 @@
 #include <string_view>
 
 #include "engine/candidates/aux_constraint.h"
+#include "engine/composition/composition.h"
 #include "engine/config/config.h"
-#include "engine/input/composition.h"
 
 namespace mivora {
 

@@ -72,17 +72,4 @@ int expanded_candidate_units(std::string_view text, std::string_view hint, bool 
          expanded_hint_units(hint) + (recommended ? 2 : 0);
 }
 
-int expanded_row_of(const ExpandedPanelState& state, int index) {
-  const auto behind = std::upper_bound(state.row_starts.begin(), state.row_starts.end(), index);
-  return std::max(0, static_cast<int>(behind - state.row_starts.begin()) - 1);
-}
-
-int expanded_row_size(const ExpandedPanelState& state, int row) {
-  const int rows = static_cast<int>(state.row_starts.size());
-  if (row < 0 || row >= rows) return 0;
-  const int end = row + 1 < rows ? state.row_starts[row + 1]
-                                 : state.row0_offset + static_cast<int>(state.spans.size());
-  return end - state.row_starts[row];
-}
-
 }  // namespace mivora

@@ -1,7 +1,7 @@
 #pragma once
 
-// The grid of candidates below the first page. Indexes are global: they count
-// from the first candidate of all pages.
+// The grid of later candidates as clients see it and act on it. Indexes are global: they
+// count from the first candidate of all pages.
 
 #include <cstdint>
 #include <string_view>
@@ -10,26 +10,6 @@
 #include "engine/candidates/candidate.h"
 
 namespace mivora {
-
-struct ExpandedPanelState {
-  bool open = false;
-  uint64_t revision = 0;  // rises with every visible change, never falls
-  int32_t columns = 0;
-  int32_t row0_offset = 0;  // first candidate of the page the grid hangs below
-  int32_t row0_count = 0;
-  int32_t grid_offset = 0;
-  int32_t highlighted = -1;
-  int32_t column_units = 0;  // kept when moving between rows
-  int32_t scroll_row = 0;
-  std::vector<int32_t> spans;       // cells of each measured candidate
-  std::vector<int32_t> row_starts;  // row 0 starts at row0_offset
-  int32_t first_index = 0;
-  std::vector<CandidateEntry> cells;  // loaded, from first_index on
-  bool has_more = false;
-  uint64_t composition_revision = 0;  // what the grid was opened for
-  uint64_t caret = 0;
-  uint64_t lead_key = 0;
-};
 
 enum class ExpandedPanelAction : int32_t { open = 1, close = 2, next = 3, previous = 4 };
 
@@ -66,8 +46,6 @@ struct CandidatePick {
   bool plugin_ranked = false;      // and a plugin recommended it
 };
 
-int expanded_row_of(const ExpandedPanelState& state, int index);  // 0 before the first row
-int expanded_row_size(const ExpandedPanelState& state, int row);
 // Widths in sixths of a cell.
 int expanded_candidate_units(std::string_view text, std::string_view hint, bool recommended);
 int expanded_hint_units(std::string_view hint);

@@ -8,61 +8,14 @@
 
 #include "engine/candidates/candidate_list.h"
 #include "engine/english/english_lane_entries.h"
-#include "engine/input/engine.h"
+#include "engine/pages/english_entries.h"
+#include "engine/pages/followers.h"
 #include "engine/pages/page_assembly.h"
-#include "engine/phrases/custom_phrases.h"
-#include "engine/phrases/time_phrases.h"
+#include "engine/pages/page_maker.h"
 #include "engine/translate/page_cutting.h"
-#include "platform/system_facts.h"
 
 namespace mivora {
 namespace {
-
-constexpr size_t kMostPhrases = 99;    // of one code; a page has nine places for them
-constexpr size_t kLongestShown = 252;  // bytes, without the dots behind them
-
-// The first line, or as much of it as a candidate can show.
-std::string shown_beginning(const std::string& text) {
-  size_t end = std::min(text.find('\n'), text.size());
-  if (end > kLongestShown) {
-    end = kLongestShown;
-    while (end > 0 && (text[end] & 0xC0) == 0x80) --end;
-  }
-  return end == text.size() ? text : text.substr(0, end) + "…";
-}
-
-// What is shown of a phrase is its beginning; all of it is committed.
-SlotRequest phrase_request(const std::string& code, size_t input_length, const std::string& text,
-                           int32_t position, PlacementPriority priority) {
-  Candidate candidate;
-  candidate.source = CandidateSource::other;
-  candidate.code = candidate.input_code = code;
-  candidate.text = shown_beginning(text);
-
-  SlotRequest request{.position = position, .priority = priority};
-  request.entry = make_text_candidate_entry(std::move(candidate), input_length);
-  std::string& committed = request.entry.text_action()->text;
-  committed.clear();
-  for (const char c : text) {
-    if (c == '\n') committed += '\r';
-    committed += c;
-  }
-  return request;
-}
-
-bool builtin_time_enabled(BuiltinTime kind, const Config& settings) {
-  switch (kind) {
-    case BuiltinTime::date:
-      return settings.builtin_date;
-    case BuiltinTime::time:
-      return settings.builtin_time;
-    case BuiltinTime::weekday:
-      return settings.builtin_week;
-    case BuiltinTime::none:
-      break;
-  }
-  return false;
-}
 
 // Places the requests; what the page cannot hold waits for the later pages.
 void place_on_page(std::vector<SlotRequest> requests, PageAssembly& work) {
@@ -76,58 +29,18 @@ void place_on_page(std::vector<SlotRequest> requests, PageAssembly& work) {
 
 }  // namespace
 
-// The time is taken once for what is typed, so that its phrases stay as they are while
-// somebody looks at them. The same letters typed again have a time of their own.
-const std::tm& Engine::phrase_time(const std::string& input) {
-  const std::string typed = input + ' ' + std::to_string(context_.composition.revision);
-  if (typed != phrase_time_input_) {
-    phrase_time_ = kolva::platform::local_time(
-        static_cast<int64_t>(kolva::platform::unix_time_ns() / 1'000'000'000));
-    phrase_time_input_ = typed;
-  }
-  return phrase_time_;
-}
-
-std::vector<SlotRequest> Engine::phrase_requests(const std::string& input, bool builtin_allowed) {
-  std::vector<SlotRequest> requests;
-  const Config& settings = runtime_state_->config;
-  std::string code = input;
-  std::erase(code, '\'');
-  if (!settings.phrases_enable || !is_valid_custom_phrase_code(code)) return requests;
-
-  const std::shared_ptr<const CustomPhraseTable> table = CustomPhraseTable::shared();
-  const std::vector<CustomPhrase>* own = table ? table->lookup(code) : nullptr;
-  if (own && !own->empty()) {
-    const std::tm& time = phrase_time(input);
-    for (const CustomPhrase& phrase : *own) {
-      if (requests.size() == kMostPhrases) break;
-      requests.push_back(phrase_request(code, input.size(), expand_custom_phrase(phrase.text, time),
-                                        phrase.position, PlacementPriority::custom_phrase));
-    }
-    return requests;
-  }
-  const BuiltinTime kind = builtin_allowed ? builtin_time_for(code) : BuiltinTime::none;
-  if (!builtin_time_enabled(kind, settings)) return requests;
-  int32_t position = 2;
-  for (const std::string& text : builtin_time_phrases(kind, phrase_time(input))) {
-    requests.push_back(
-        phrase_request(code, input.size(), text, position++, PlacementPriority::builtin_phrase));
-  }
-  return requests;
-}
-
 // Emoji join the page right behind their words. The first `marked` entries are a
 // group that they don't break up. A limit of 0 cuts nothing.
-void Engine::add_emoji_candidates(int limit, TranslationResult& result, int marked) {
+void PageMaker::add_emoji_candidates(int limit, TranslationResult& result, int marked) {
   std::vector<CandidateEntry>& entries = result.entries;
   std::unordered_set<std::string> texts;
   for (const CandidateEntry& entry : entries) texts.insert(entry.candidate.text);
-  const FollowerSource source = followers_of(texts);
+  const FollowerSource source = emoji_source(setup_.runtime.get(), texts);
   if (!source) return;
 
   std::vector<uint8_t> flags(entries.size());
   std::fill_n(flags.begin(), std::clamp(marked, 0, static_cast<int>(flags.size())), uint8_t{1});
-  FollowerLayout layout{.page_size = runtime_state_->config.page_size};
+  FollowerLayout layout{.page_size = setup_.runtime->config.page_size};
   entries = lay_out_followers(std::move(entries), layout, source, false, &flags);
   const bool cut = limit > 0 && entries.size() > static_cast<size_t>(limit);
   if (cut) cut_to_later_entries(static_cast<size_t>(limit), result);
@@ -137,25 +50,25 @@ void Engine::add_emoji_candidates(int limit, TranslationResult& result, int mark
   result.extent.state = ExtentState::has_more;
 }
 
-void Engine::add_first_page_extras(PageAssembly& work) {
+void PageMaker::add_first_page_extras(PageAssembly& work) {
   const std::string& input = work.input();
   TranslationResult& page = work.page;
-  std::vector<SlotRequest> requests = phrase_requests(input, work.method.builtin_phrases);
+  std::vector<SlotRequest> requests =
+      phrases_.requests(input, work.state.revision, work.config, work.method.builtin_phrases);
   std::move(page.slot_requests.begin(), page.slot_requests.end(), std::back_inserter(requests));
   page.slot_requests.clear();
-  SlotRequest word{.priority = PlacementPriority::english_word};
-  if (work.method.english_word != 0 &&
-      english_candidate(input, page, &word.entry, &word.position)) {
-    requests.push_back(word);
-  }
+  std::optional<SlotRequest> word;
+  if (work.method.english_word != 0) word = english_word_request(input, page, setup_);
+  if (word) requests.push_back(*word);
   if (work.full_first && work.method.emoji && !work.aux.active) {
     add_emoji_candidates(work.page_size(), page, 0);
   }
 
   std::optional<EnglishLaneEntries> lane;
   if (work.full_first && work.method.pinyin_family) {
-    lane = english_lane_for_page(input, work.config, active_pinyin_resources(),
-                                 *runtime_state_->pinyin_dict, partial_capability, page, requests);
+    lane = english_lane_for_page(input, work.config, setup_.pinyin().get(),
+                                 *setup_.runtime->pinyin_dict, setup_.partial_capability, page,
+                                 requests);
   }
   if (work.aux.active) {
     place_extras_by_aux(work, std::move(requests), std::move(lane));
@@ -165,14 +78,14 @@ void Engine::add_first_page_extras(PageAssembly& work) {
   } else {
     place_on_page(std::move(requests), work);
   }
-  keep_followers_with_their_word(page.entries, word.entry.candidate.text);
+  keep_followers_with_their_word(page.entries, word ? word->entry.candidate.text : "");
   if (page.highlight < 0 && !page.entries.empty()) page.highlight = 0;
 }
 
 // The entries that fit the typed aux code stay together at the top, and everything
 // that joins the page goes to the part where it belongs.
-void Engine::place_extras_by_aux(PageAssembly& work, std::vector<SlotRequest> requests,
-                                 std::optional<EnglishLaneEntries> lane) {
+void PageMaker::place_extras_by_aux(PageAssembly& work, std::vector<SlotRequest> requests,
+                                    std::optional<EnglishLaneEntries> lane) {
   TranslationResult& page = work.page;
   const int32_t before = work.entry_count();
   int32_t matches = std::clamp(page.aux_match_count, 0, before);

@@ -63,7 +63,7 @@ TEST_F(FirstPageExtras, ReadsEnglishWordsInsidePinyin) {
 }
 
 TEST_F(FirstPageExtras, KeepsLettersThatAreNoPinyin) {
-  engine_.partial_capability = true;
+  engine_.set_partial_capability(true);
   type("woxihuanvvv ");
   EXPECT_EQ(committed(), "");
   type(" ");

@@ -25,7 +25,7 @@ class FirstPage : public EngineTest {
            {"好", "hao", 700},
            {"号", "hao", 600},
            {"饭", "fan", 900}});
-    engine_.partial_capability = true;
+    engine_.set_partial_capability(true);
   }
 
   void TearDown() override { AuxCodeTable::set_shared(nullptr); }

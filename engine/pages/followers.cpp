@@ -6,10 +6,8 @@
 #include <unordered_set>
 #include <utility>
 
-#include "engine/input/engine.h"
-#include "engine/input/symbol_table.h"
-#include "engine/pages/aux_input.h"
-#include "engine/pages/paging_tail.h"
+#include "engine/pages/runtime_state.h"
+#include "engine/symbols/symbol_table.h"
 
 namespace mivora {
 
@@ -60,11 +58,10 @@ std::vector<CandidateEntry> lay_out_followers(std::vector<CandidateEntry> entrie
   return out;
 }
 
-// Each emoji is offered once: what the source returns joins `texts`, which must
-// outlive it.
-FollowerSource Engine::followers_of(std::unordered_set<std::string>& texts) const {
-  if (!config() || !config()->emoji_candidates || !runtime_state_->symbols) return {};
-  return [&texts, symbols = runtime_state_->symbols](const CandidateEntry& lead) {
+FollowerSource emoji_source(const EngineRuntimeState* runtime,
+                            std::unordered_set<std::string>& texts) {
+  if (!runtime || !runtime->config.emoji_candidates || !runtime->symbols) return {};
+  return [&texts, symbols = runtime->symbols](const CandidateEntry& lead) {
     std::vector<CandidateEntry> followers;
     const TextSelectionAction* action = lead.text_action();
     if (!action || lead.candidate.source != CandidateSource::pinyin) return followers;
@@ -79,49 +76,6 @@ FollowerSource Engine::followers_of(std::unordered_set<std::string>& texts) cons
     }
     return followers;
   };
-}
-
-// A pool comes with the followers that its translation happened to give; they are
-// taken out and placed anew, behind those that the shown pages had no room for.
-void Engine::lay_out_paging_followers(int shown, int page_size) {
-  PagingState& state = context_.paging;
-  const std::vector<CandidateEntry> published = context_.published_candidates(shown);
-  size_t words = 0;
-  state.pool_aux.resize(state.pool.size());
-  for (size_t i = 0; i < state.pool.size(); ++i) {
-    if (is_follower(state.pool[i])) {
-      state.seen_texts.erase(state.pool[i].candidate.text);
-      continue;
-    }
-    if (words != i) {
-      state.pool[words] = std::move(state.pool[i]);
-      state.pool_aux[words] = state.pool_aux[i];
-    }
-    ++words;
-  }
-  state.pool.erase(state.pool.begin() + static_cast<ptrdiff_t>(words), state.pool.end());
-  state.pool_aux.resize(words);
-
-  FollowerLayout layout{.page_size = page_size};
-  if (state.key.aux_active) {
-    size_t split = 0;
-    layout.inherit_flag =
-        effective_aux_constraint(*config(), context_.composition, &split).code.empty();
-  }
-  const FollowerSource source = followers_of(state.seen_texts);
-  if (source) {
-    for (const CandidateEntry& entry : published) {
-      if (is_follower(entry)) continue;
-      std::vector<CandidateEntry> waiting = source(entry);
-      std::move(waiting.begin(), waiting.end(), std::back_inserter(layout.pending));
-    }
-  }
-  state.pool =
-      lay_out_followers(std::move(state.pool), layout, source, !state.tail, &state.pool_aux);
-  if (state.tail) {
-    state.tail->layout = std::move(layout);
-    state.tail_size = count_paging_tail();
-  }
 }
 
 }  // namespace mivora

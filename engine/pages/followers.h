@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <deque>
 #include <functional>
+#include <string>
+#include <unordered_set>
 #include <vector>
 
 #include "engine/candidates/candidate.h"
@@ -13,8 +15,15 @@
 
 namespace mivora {
 
+struct EngineRuntimeState;
+
 // The followers of one entry. May be empty.
 using FollowerSource = std::function<std::vector<CandidateEntry>(const CandidateEntry&)>;
+
+// The emoji that follow words. Each is offered once: what the source returns joins
+// `texts`, which must outlive it. Empty when the settings want none.
+FollowerSource emoji_source(const EngineRuntimeState* runtime,
+                            std::unordered_set<std::string>& texts);
 
 constexpr int max_followers_per_page(int page_size) { return page_size > 0 ? page_size / 2 : 0; }
 

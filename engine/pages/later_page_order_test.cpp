@@ -49,8 +49,7 @@ class LaterPageOrderTest : public testing::Test {
     order_later_pages(std::move(sources), admission_, aux, pool_, flags_);
   }
 
-  PagingState state_;
-  PagingAdmission admission_{state_, kInput};
+  PagingAdmission admission_{kInput};
   std::vector<CandidateEntry> pool_;
   std::vector<uint8_t> flags_;
 };

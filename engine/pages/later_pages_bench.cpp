@@ -36,8 +36,8 @@ void turn_pages(benchmark::State& state, InputMode mode,
       engine.clear_query_cache();
       for (const char c : input) press_timed(engine, static_cast<uint32_t>(c - 'a' + 'A'));
       first.push_back(press_timed(engine, kVkPageDown));
+      entries = std::max(entries, static_cast<int>(engine.trace.continuation_effort));
       for (int page = 0; page < 8; ++page) next.push_back(press_timed(engine, kVkPageDown));
-      entries = std::max(entries, engine.context().paging.end() - engine.context().paging.start);
     }
   }
   report(state, "first", std::move(first));

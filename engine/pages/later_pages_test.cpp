@@ -143,7 +143,7 @@ TEST_F(LaterPagesTest, OfferThePartsOfASentence) {
          {"我爱", "wo:ai", 400'000},
          {"爱", "ai", 300'000},
          {"你", "ni", 200'000}});
-  engine_.partial_capability = true;
+  engine_.set_partial_capability(true);
   type("woaini");
   EXPECT_EQ(candidates().front(), "我爱你");
   EXPECT_THAT(all_pages(), testing::IsSupersetOf({"我爱", "我", "窝", "握", "卧"}));

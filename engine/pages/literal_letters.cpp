@@ -6,18 +6,19 @@
 #include <utility>
 
 #include "engine/english/english_lexicon.h"
-#include "engine/input/engine.h"
 #include "engine/pages/aux_input.h"
 #include "engine/pages/page_assembly.h"
 #include "engine/pages/page_entries.h"
+#include "engine/pages/page_maker.h"
 #include "engine/spelling/pinyin_resource_set.h"
 #include "engine/translate/path_filters.h"
 #include "engine/translate/query_scratch.h"
+#include "platform/ascii.h"
 
 namespace mivora {
 namespace {
 
-bool is_capital(char c) { return c >= 'A' && c <= 'Z'; }
+using kolva::platform::is_ascii_capital;
 
 CandidateEntry literal_letters_entry(std::string text, size_t consumed) {
   Candidate candidate;
@@ -74,7 +75,8 @@ Stretch english_word_at_capital(std::string_view letters, const PinyinResourceSe
   constexpr size_t kShortest = 3;  // "Up" in "Upan" is none
   constexpr size_t kLongest = 40;
   const std::shared_ptr<const EnglishLexicon> lexicon = EnglishLexicon::shared();
-  const size_t capital = std::find_if(letters.begin(), letters.end(), is_capital) - letters.begin();
+  const size_t capital =
+      std::find_if(letters.begin(), letters.end(), is_ascii_capital) - letters.begin();
   if (lexicon == nullptr || capital == letters.size()) return {};
   Stretch unread;
   for (size_t start = capital - std::min(capital, kMostBefore); start <= capital; ++start) {
@@ -85,10 +87,11 @@ Stretch english_word_at_capital(std::string_view letters, const PinyinResourceSe
       std::string text;
       if (code.size() != length || !lexicon->sentence_word(code, &text, nullptr, false)) continue;
       const bool capitalised =
-          start == capital && std::none_of(typed.begin() + 1, typed.end(), is_capital);
+          start == capital && std::none_of(typed.begin() + 1, typed.end(), is_ascii_capital);
       if (text != typed && !capitalised) continue;
       std::string_view rest = letters.substr(start + length);
-      rest = rest.substr(0, std::find_if(rest.begin(), rest.end(), is_capital) - rest.begin());
+      rest =
+          rest.substr(0, std::find_if(rest.begin(), rest.end(), is_ascii_capital) - rest.begin());
       if (reads_as_pinyin(pinyin, rest)) return {start, length};
       if (unread.length == 0) unread = {start, length};
     }
@@ -96,42 +99,35 @@ Stretch english_word_at_capital(std::string_view letters, const PinyinResourceSe
   return unread;
 }
 
-struct RestoredFlag {
-  bool& flag;
-  const bool before = std::exchange(flag, true);
-  ~RestoredFlag() { flag = before; }
-};
-
 }  // namespace
 
-TranslationResult Engine::translate_literal_letters(const CompositionState& state, int page,
-                                                    int offset, const QueryDeadline& deadline,
-                                                    int pool_limit, int pool_hint,
-                                                    bool partial_extra) {
-  const RestoredFlag in_pass{in_literal_pass_};
+TranslationResult PageMaker::translate_literal_letters(const CompositionState& state,
+                                                       const PageRequest& request) {
+  PageRequest inner = request;
+  inner.among_capitals = true;
   const std::string& input = state.input;
-  const int32_t page_size = runtime_state_->config.page_size;
-  const size_t capitals = std::find_if(input.begin(), input.end(), is_capital) - input.begin();
-  const bool first_page = page == 0 && offset == 0 && pool_limit == 0;
+  const int32_t page_size = setup_.runtime->config.page_size;
+  const size_t capitals =
+      std::find_if(input.begin(), input.end(), is_ascii_capital) - input.begin();
+  const bool first_page = request.first_page();
   TranslationResult result;
   if (capitals == 0) {
-    result.page = page;
-    result.offset = offset;
+    result.page = request.page;
+    result.offset = request.offset;
     result.page_size = page_size;
     if (first_page) {
       result.entries.push_back(literal_letters_entry(input.substr(0, 1), 1));
       result.highlight = 0;
     }
-    result.extent.known_count = offset + static_cast<int32_t>(result.entries.size());
+    result.extent.known_count = request.offset + static_cast<int32_t>(result.entries.size());
     return result;
   }
 
-  SpacedText text{.spacing = {.enabled = words_spaced(), .edge = {}}, .text = {}};
+  SpacedText text{.spacing = {.enabled = request.words_spaced, .edge = {}}, .text = {}};
   CompositionState read;
   size_t split = 0;
-  if (uppercase_aux_state(runtime_state_->config, state, &read, &split)) {
-    result =
-        translate_composition(read, page, offset, deadline, pool_limit, pool_hint, partial_extra);
+  if (uppercase_aux_state(setup_.runtime->config, state, &read, &split)) {
+    result = translate_composition(read, inner);
     // Choosing a word takes the capitals that selected it along.
     for (std::vector<CandidateEntry>* entries : {&result.entries, &result.later_entries}) {
       for (CandidateEntry& entry : *entries) {
@@ -140,26 +136,26 @@ TranslationResult Engine::translate_literal_letters(const CompositionState& stat
     }
     result.sentence = false;
     if (first_page && result.status != TranslationStatus::nothing) {
-      append_literal_letters(text, state.scheme, input, deadline);
+      append_literal_letters(text, state.scheme, input, request.deadline);
       insert_literal(literal_letters_entry(text.text, input.size()), false, page_size, result);
     }
     return result;
   }
 
-  const Stretch word = english_word_at_capital(input, active_pinyin_resources());
+  const Stretch word = english_word_at_capital(input, setup_.pinyin().get());
   const size_t front = word.start == 0 ? capitals : std::min(capitals, word.start);
   read = state;
   if (!read.set_active_input(input.substr(0, front), std::min(front, state.cursor))) {
     return result;
   }
-  result =
-      translate_composition(read, page, offset, deadline, pool_limit, pool_hint, partial_extra);
+  result = translate_composition(read, inner);
   result.sentence = false;
   if (first_page && result.status != TranslationStatus::nothing) {
     const Candidate* best = word.start == 0 ? nullptr : best_for(result, front);
     if (best != nullptr) append_candidate(*best, text);
     append_literal_letters(text, state.scheme,
-                           std::string_view(input).substr(best != nullptr ? front : 0), deadline);
+                           std::string_view(input).substr(best != nullptr ? front : 0),
+                           request.deadline);
     insert_literal(literal_letters_entry(text.text, input.size()), true, page_size, result);
     result.highlight = 0;
     result.literal_page = false;
@@ -169,15 +165,15 @@ TranslationResult Engine::translate_literal_letters(const CompositionState& stat
 
 // Capitals and the English words around them stay as they are; everything between
 // them becomes the best word for it.
-void Engine::append_literal_letters(SpacedText& out, CompositionScheme scheme,
-                                    std::string_view letters, const QueryDeadline& deadline) {
+void PageMaker::append_literal_letters(SpacedText& out, CompositionScheme scheme,
+                                       std::string_view letters, const QueryDeadline& deadline) {
   while (!letters.empty()) {
-    const Stretch word = english_word_at_capital(letters, active_pinyin_resources());
+    const Stretch word = english_word_at_capital(letters, setup_.pinyin().get());
     const bool english = word.start == 0;
-    const bool capitals = is_capital(letters.front());
+    const bool capitals = is_ascii_capital(letters.front());
     const size_t same_case =
         std::find_if(letters.begin(), letters.end(),
-                     [capitals](char c) { return is_capital(c) != capitals; }) -
+                     [capitals](char c) { return is_ascii_capital(c) != capitals; }) -
         letters.begin();
     const std::string run(
         letters.substr(0, english ? word.length : std::min(same_case, word.start)));
@@ -188,14 +184,14 @@ void Engine::append_literal_letters(SpacedText& out, CompositionScheme scheme,
     }
     const QueryBudget budget = typing_budget(run.size(), deadline);
     scratch_->clear();
-    TranslationRequest request;
-    request.scheme = scheme;
-    request.input = run;
-    request.page_size = runtime_state_->config.page_size;
-    request.trace = trace_enabled ? &trace : nullptr;
-    request.budget = &budget;
-    request.scratch = scratch_.get();
-    const TranslationResult page = translator_->translate(request);
+    TranslationRequest asked;
+    asked.scheme = scheme;
+    asked.input = run;
+    asked.page_size = setup_.runtime->config.page_size;
+    asked.trace = trace;
+    asked.budget = &budget;
+    asked.scratch = scratch_.get();
+    const TranslationResult page = translator_->translate(asked);
     if (const Candidate* best = best_for(page, run.size())) {
       append_candidate(*best, out);
     } else {

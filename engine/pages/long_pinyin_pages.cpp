@@ -1,5 +1,4 @@
-// What stands behind a composed sentence, on later pages and on a first page that
-// came out short.
+#include "engine/pages/long_pinyin_pages.h"
 
 #include <algorithm>
 #include <iterator>
@@ -8,28 +7,30 @@
 #include <utility>
 
 #include "engine/candidates/candidate_list.h"  // is_follower
-#include "engine/input/engine.h"
 #include "engine/pages/long_pinyin_order.h"
 #include "engine/pages/page_entries.h"
-#include "engine/pages/paging_admission.h"
+#include "engine/pages/page_maker.h"
+#include "engine/pages/sentence_prefix.h"
 #include "engine/translate/page_cutting.h"
 
 namespace mivora {
 
 using pinyin_internal::covers_input;
 
-std::vector<CandidateEntry> Engine::arrange_long_pinyin_pages(
-    std::vector<CandidateEntry> pool, const std::string& input, size_t caret,
-    const TranslationResult& first_page, int shown, PagingAdmission& admission) const {
+std::vector<CandidateEntry> arrange_long_pinyin_pages(const TypingSetup& setup,
+                                                      std::vector<CandidateEntry> pool,
+                                                      const std::string& input, size_t caret,
+                                                      const TranslationResult& first_page,
+                                                      int shown, PagingAdmission& admission) {
   const size_t length = input.size();
   LaterPagesInput in;
   in.input_length = length;
   in.caret = caret;
-  in.page_size = std::max(config()->page_size, 1);
+  in.page_size = std::max(setup.runtime->config.page_size, 1);
   in.first_page = &first_page.entries;
   in.shown = shown;
   in.first_page_extras = &first_page.later_entries;
-  if (const PinyinResourceSet* pinyin = active_pinyin_resources()) {
+  if (const std::shared_ptr<const PinyinResourceSet> pinyin = setup.pinyin()) {
     in.exact_reading = [&input, pinyin](const CandidateEntry& entry) {
       const TextSelectionAction* action = entry.text_action();
       const std::string_view typed =
@@ -38,7 +39,7 @@ std::vector<CandidateEntry> Engine::arrange_long_pinyin_pages(
     };
   }
   in.sentence_prefix = [&](const CandidateEntry& sentence) {
-    return sentence_prefix_entry(input, sentence);
+    return sentence_prefix_entry(setup, input, sentence);
   };
 
   std::vector<CandidateEntry> behind =
@@ -74,16 +75,16 @@ std::vector<CandidateEntry> Engine::arrange_long_pinyin_pages(
 
 // Words that were moved to the end of the page give way, and come back where they
 // belong among the later candidates.
-void Engine::fill_short_long_pinyin_page(const CompositionState& state,
-                                         const QueryDeadline& deadline,
-                                         const std::unordered_set<std::string>& moved_back,
-                                         TranslationResult& page) {
-  const int page_size = std::max(config()->page_size, 1);
+void PageMaker::fill_short_long_pinyin_page(const CompositionState& state,
+                                            const QueryDeadline& deadline,
+                                            const std::unordered_set<std::string>& moved_back,
+                                            TranslationResult& page) {
+  const int page_size = std::max(setup_.runtime->config.page_size, 1);
   if (std::ssize(page.entries) >= page_size) return;
-  const QueryTrace page_trace = trace;
-  TranslationResult pool =
-      translate_composition(state, 0, 0, deadline, kWholePool, 0, /*partial_extra=*/true);
-  trace = page_trace;
+  QueryTrace* const traced = std::exchange(trace, nullptr);  // the page's own query counts
+  TranslationResult pool = translate_composition(
+      state, {.deadline = deadline, .pool_limit = kWholePool, .partial_extra = true});
+  trace = traced;
   const bool whole = pool.status == TranslationStatus::complete && pool.extent_complete;
   if (pool.status == TranslationStatus::nothing ||
       (deadline.enabled && (!whole || deadline.passed()))) {
@@ -102,12 +103,11 @@ void Engine::fill_short_long_pinyin_page(const CompositionState& state,
     known.insert(identity);
   }
 
-  PagingState shown;
-  PagingAdmission admission(shown, state.input.size());
+  PagingAdmission admission(state.input.size());
   for (const CandidateEntry& entry : kept.entries) admission.see(entry);
   const auto kept_count = static_cast<int>(kept.entries.size());
   std::vector<CandidateEntry> arranged = arrange_long_pinyin_pages(
-      std::move(pool.entries), state.input, state.cursor, kept, kept_count, admission);
+      setup_, std::move(pool.entries), state.input, state.cursor, kept, kept_count, admission);
   if (std::all_of(arranged.begin(), arranged.end(), [&](const CandidateEntry& entry) {
         return known.contains(paging_identity(entry));
       })) {

@@ -8,12 +8,13 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <unordered_set>
 #include <vector>
 
 #include "engine/candidates/slot_request.h"
 #include "engine/candidates/translation.h"
+#include "engine/composition/composition.h"
 #include "engine/config/config.h"
-#include "engine/input/composition.h"
 #include "engine/spelling/fuzzy_pinyin.h"
 #include "engine/translate/span_scorer.h"
 
@@ -37,6 +38,8 @@ struct PageAssembly {
   std::optional<FuzzyPinyin> fuzzy;
 
   TranslationResult page;
+  // What gave way to the sentence that leads the page, by identity.
+  std::unordered_set<std::string> moved_back;
 
   const std::string& input() const { return state.input; }
   int32_t page_size() const { return config.page_size; }

@@ -62,6 +62,22 @@ std::vector<CandidateEntry> take_trailing_entries(
   return taken;
 }
 
+std::string model_pinyin(const std::string& input, const std::vector<CandidateEntry>& entries) {
+  for (const CandidateEntry& entry : entries) {
+    if (!selects_whole_input(entry, input.size())) continue;
+    const TextSelectionAction& action = *entry.text_action();
+    if (action.variant_index >= action.variants.size()) continue;
+    std::string reading = action.variants[action.variant_index].syllables;
+    if (reading.empty()) continue;
+    if (entry.candidate.bridged && !entry.candidate.input_code.empty()) {
+      return entry.candidate.input_code;
+    }
+    std::replace(reading.begin(), reading.end(), ':', '\'');
+    return reading;
+  }
+  return {};
+}
+
 void move_extra_sentences_back(const std::string& input, std::vector<CandidateEntry>& entries) {
   constexpr int kMostOfOneReading = 3;
   constexpr int kMostSentences = 5;

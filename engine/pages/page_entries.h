@@ -32,6 +32,10 @@ std::vector<CandidateEntry> take_trailing_entries(
     std::vector<CandidateEntry>& entries, size_t length, int kept,
     const std::function<bool(const CandidateEntry&)>& keep = {});
 
+// The reading of the page's first candidate for the whole input, as models know it:
+// "ni'hao".
+std::string model_pinyin(const std::string& input, const std::vector<CandidateEntry>& entries);
+
 // Leaves at most five composed sentences for the whole input in front, and three of
 // one reading; the others go behind the rest.
 void move_extra_sentences_back(const std::string& input, std::vector<CandidateEntry>& entries);

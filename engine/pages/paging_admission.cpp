@@ -17,22 +17,22 @@ std::string paging_identity(const CandidateEntry& entry) {
 }
 
 void PagingAdmission::see(const CandidateEntry& entry) {
-  if (!state_->seen.insert(paging_identity(entry)).second) return;
-  if (entry.text_action()) state_->seen_texts.insert(entry.candidate.text);
-  if (is_extension_word(entry, input_length_)) ++state_->extension_count;
+  if (!identities_.insert(paging_identity(entry)).second) return;
+  if (entry.text_action()) texts_.insert(entry.candidate.text);
+  if (is_extension_word(entry, input_length_)) ++extension_count_;
 }
 
 // Pools are long, and a text is much cheaper to find than an identity.
 bool PagingAdmission::admit(const CandidateEntry& entry) {
-  if (!entry.text_action()) return state_->seen.insert(paging_identity(entry)).second;
-  if (!state_->seen_texts.insert(entry.candidate.text).second) return false;
-  if (is_extension_word(entry, input_length_)) ++state_->extension_count;
+  if (!entry.text_action()) return identities_.insert(paging_identity(entry)).second;
+  if (!texts_.insert(entry.candidate.text).second) return false;
+  if (is_extension_word(entry, input_length_)) ++extension_count_;
   return true;
 }
 
 bool PagingAdmission::seen(const CandidateEntry& entry) const {
-  return entry.text_action() ? state_->seen_texts.contains(entry.candidate.text)
-                             : state_->seen.contains(paging_identity(entry));
+  return entry.text_action() ? texts_.contains(entry.candidate.text)
+                             : identities_.contains(paging_identity(entry));
 }
 
 }  // namespace mivora

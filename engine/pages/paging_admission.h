@@ -3,10 +3,11 @@
 // Keeps the pages of one composition free of repeats.
 
 #include <cstddef>
+#include <cstdint>
 #include <string>
+#include <unordered_set>
 
 #include "engine/candidates/candidate.h"
-#include "engine/pages/paging_state.h"
 
 namespace mivora {
 
@@ -14,23 +15,28 @@ namespace mivora {
 // them does the same.
 std::string paging_identity(const CandidateEntry& entry);
 
-// Notes in a paging state what was shown or placed. A text is shown once, however
-// much of the input it stands for.
+// Notes what was shown or placed. A text is shown once, however much of the input it
+// stands for.
 class PagingAdmission {
  public:
-  PagingAdmission(PagingState& state, size_t input_length)
-      : state_(&state), input_length_(input_length) {}
+  PagingAdmission() = default;
+  explicit PagingAdmission(size_t input_length) : input_length_(input_length) {}
 
   void see(const CandidateEntry& entry);
   bool admit(const CandidateEntry& entry);  // false for a repeat, else notes it
   bool seen(const CandidateEntry& entry) const;
 
   size_t input_length() const { return input_length_; }
-  int extension_count() const { return state_->extension_count; }
+  int extension_count() const { return extension_count_; }
+  // Emoji that are laid out later join them.
+  std::unordered_set<std::string>& texts() { return texts_; }
+  const std::unordered_set<std::string>& texts() const { return texts_; }
 
  private:
-  PagingState* state_;
-  size_t input_length_;
+  size_t input_length_ = 0;
+  std::unordered_set<std::string> identities_;  // of shown entries and of replacements
+  std::unordered_set<std::string> texts_;
+  int32_t extension_count_ = 0;
 };
 
 }  // namespace mivora

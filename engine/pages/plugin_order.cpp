@@ -6,8 +6,8 @@
 #include <unordered_set>
 #include <utility>
 
-#include "engine/input/output_composer.h"
 #include "engine/pages/page_entries.h"
+#include "platform/characters.h"
 
 namespace mivora {
 namespace {

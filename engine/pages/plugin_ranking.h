@@ -57,6 +57,16 @@ struct PluginPageMemory {
   std::string applied_key;                               // whose first page carries an answer
   std::vector<std::string> applied_texts;                // in the plugin's order
   std::vector<CandidateEntry> applied_entries;           // sentences that it added
+
+  void forget_query() {
+    pending_query.reset();
+    pending_key.clear();
+  }
+  void forget_answer() {
+    applied_key.clear();
+    applied_texts.clear();
+    applied_entries.clear();
+  }
 };
 
 }  // namespace mivora

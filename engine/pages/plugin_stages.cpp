@@ -1,5 +1,4 @@
-// What plugins do to a page. An answer that is not there yet is asked for in the
-// background; until it comes, the last answer for the same composition holds.
+#include "engine/pages/plugin_stages.h"
 
 #include <algorithm>
 #include <memory>
@@ -7,10 +6,9 @@
 #include <unordered_set>
 #include <utility>
 
-#include "engine/aux/aux_code_table.h"
 #include "engine/dict/dict.h"
 #include "engine/english/english_lexicon.h"
-#include "engine/input/engine.h"
+#include "engine/pages/aux_input.h"
 #include "engine/pages/page_entries.h"
 #include "engine/pages/plugin_order.h"
 #include "engine/pages/plugin_sentences.h"
@@ -30,9 +28,7 @@ PluginPageMemory take_answer(PluginPageMemory& memory, const std::string& key) {
     taken.applied_texts = std::move(memory.applied_texts);
     taken.applied_entries = std::move(memory.applied_entries);
   }
-  memory.applied_key.clear();
-  memory.applied_texts.clear();
-  memory.applied_entries.clear();
+  memory.forget_answer();
   return taken;
 }
 
@@ -95,11 +91,53 @@ CharacterCheck character_check(const Dict& dict) {
 
 }  // namespace
 
-void Engine::compose_with_plugin(const CompositionState& state, TranslationResult& page,
-                                 const ExactSpelling& exact, const AuxConstraint* aux) {
+bool PluginStages::active(ModelScenario scenario, CompositionScheme scheme) const {
+  const Config* settings = setup_.config();
+  if (!settings || memory_.private_input() || !plugin_chosen(*settings, scenario)) return false;
+  if (scenario == ModelScenario::rank) return rank_plugin && rank_plugin->active();
+  return scenario == ModelScenario::compose && setup_.method_for(scheme).pinyin_family &&
+         compose_plugin && compose_plugin->active();
+}
+
+bool PluginStages::page_applied(const CompositionState& state) const {
+  const std::string key = state.is_composing() ? memory_.continuation_key(state) : std::string();
+  const auto applied = [&](const PluginPageMemory& memory, ModelScenario scenario) {
+    return !memory.applied_key.empty() && memory.applied_key == key &&
+           active(scenario, state.scheme);
+  };
+  return applied(compose_page_memory, ModelScenario::compose) ||
+         applied(rank_page_memory, ModelScenario::rank);
+}
+
+void PluginStages::forget() {
+  rank_page_memory = {};
+  compose_page_memory = {};
+}
+
+std::shared_ptr<const PluginRankQuery> PluginStages::make_query(const CompositionState& state,
+                                                                const TranslationResult& page,
+                                                                const std::vector<size_t>& indices,
+                                                                ContextRole role) const {
+  const MethodTraits& method = setup_.method_for(state.scheme);
+  auto query = std::make_shared<PluginRankQuery>();
+  query->scheme = method.name;
+  query->input = state.input;
+  if (method.model_pinyin != 0) query->pinyin = model_pinyin(state.input, page.entries);
+  const std::string context = memory_.vexa_context(state);
+  query->context =
+      last_characters(context, static_cast<size_t>(role_chars(setup_.runtime->config, role)));
+  for (const size_t index : indices) {
+    const Candidate& candidate = page.entries[index].candidate;
+    query->candidates.push_back({candidate.text, candidate.kind == kSentence});
+  }
+  return query;
+}
+
+void PluginStages::compose_with_plugin(const CompositionState& state, TranslationResult& page,
+                                       const ExactSpelling& exact, const AuxConstraint& aux) {
   const std::string& input = state.input;
   PluginPageMemory& memory = compose_page_memory;
-  const std::string key = continuation_key(state);
+  const std::string key = memory_.continuation_key(state);
   const PluginPageMemory last = take_answer(memory, key);
   std::vector<size_t> positions = plugin_compose_entries(page, input);
   const size_t existing = positions.size();
@@ -114,7 +152,7 @@ void Engine::compose_with_plugin(const CompositionState& state, TranslationResul
   };
 
   const std::shared_ptr<const PluginRankQuery> query =
-      make_plugin_query(state, page, positions, ContextRole::compose);
+      make_query(state, page, positions, ContextRole::compose);
   const std::optional<PluginRankAnswer> answer = compose_plugin->cached(*query);
   if (!answer) {
     memory.pending_query = query;
@@ -140,20 +178,16 @@ void Engine::compose_with_plugin(const CompositionState& state, TranslationResul
   if (scores.size() != existing) scores.assign(existing, std::nullopt);
   std::vector<CandidateEntry> added;
   std::vector<double> added_scores;
-  if (const PinyinResourceSet* pinyin = active_pinyin_resources()) {
+  if (const std::shared_ptr<const PinyinResourceSet> pinyin = setup_.pinyin()) {
     const std::vector<std::string> texts = texts_at(page, positions);
     const Candidate& model = page.entries[positions.front()].candidate;
-    const auto fits_aux = [aux](const std::string& text) {
-      return !aux || !aux->active || aux->code.empty() ||
-             aux->table->match(text, aux->code, aux->scheme, aux->match_mode).matched;
-    };
     for (const ReadSentence& sentence : read_plugin_sentences(
-             *pinyin, runtime_state_->query_policy, character_check(*runtime_state_->pinyin_dict),
+             *pinyin, setup_.runtime->query_policy, character_check(*setup_.runtime->pinyin_dict),
              input, answer->sentences)) {
       const size_t known = std::find(texts.begin(), texts.end(), sentence.text) - texts.begin();
       if (known < existing) {
         if (!scores[known] || *scores[known] != *scores[known]) scores[known] = sentence.score;
-      } else if (!on_page(page, sentence.text) && fits_aux(sentence.text) &&
+      } else if (!on_page(page, sentence.text) && fits_aux(aux, sentence.text) &&
                  existing + added.size() < kMostSentences) {
         added.push_back(sentence_entry(sentence, model, input.size()));
         added_scores.push_back(sentence.score);
@@ -172,14 +206,14 @@ void Engine::compose_with_plugin(const CompositionState& state, TranslationResul
   remember(std::move(added));
 }
 
-void Engine::rank_with_plugin(const CompositionState& state, TranslationResult& page,
-                              const ExactSpelling& exact) {
+void PluginStages::rank_with_plugin(const CompositionState& state, TranslationResult& page,
+                                    const ExactSpelling& exact) {
   const std::string& input = state.input;
-  const Config& settings = runtime_state_->config;
+  const Config& settings = setup_.runtime->config;
   const int limit =
       settings.vexa.max_candidates >= 1 ? settings.vexa.max_candidates : 2 * settings.page_size;
   PluginPageMemory& memory = rank_page_memory;
-  const std::string key = continuation_key(state);
+  const std::string key = memory_.continuation_key(state);
   const PluginPageMemory last = take_answer(memory, key);
   const size_t lead = plugin_lead_entry(page, input);
   const std::vector<size_t> positions =
@@ -195,7 +229,7 @@ void Engine::rank_with_plugin(const CompositionState& state, TranslationResult& 
   };
 
   const std::shared_ptr<const PluginRankQuery> query =
-      make_plugin_query(state, page, positions, ContextRole::rank);
+      make_query(state, page, positions, ContextRole::rank);
   if (const std::optional<PluginRankAnswer> answer = rank_plugin->cached(*query)) {
     if (answer->scores.size() != positions.size()) return;
     std::vector<bool> allowed;
@@ -215,21 +249,23 @@ void Engine::rank_with_plugin(const CompositionState& state, TranslationResult& 
   if (same != positions.end()) choose(*same);
 }
 
-bool Engine::rank_english_with_plugin(const CompositionState& state, const std::string& typed,
-                                      std::vector<EnglishWord>& words) {
-  if (words.size() < 2 || typed.empty() || !rank_plugin_active()) return false;
-  const std::string context = vexa_context(state);
+bool PluginStages::rank_english_with_plugin(const CompositionState& state,
+                                            std::vector<EnglishWord>& words) {
+  if (words.size() < 2 || state.input.empty() || !active(ModelScenario::rank, state.scheme)) {
+    return false;
+  }
+  const std::string context = memory_.vexa_context(state);
   auto query = std::make_shared<PluginRankQuery>();
   query->scheme = "english";
-  query->input = typed;
+  query->input = state.input;
   query->context = last_characters(
-      context, static_cast<size_t>(role_chars(runtime_state_->config, ContextRole::rank)));
+      context, static_cast<size_t>(role_chars(setup_.runtime->config, ContextRole::rank)));
   for (const EnglishWord& word : words) query->candidates.push_back({word.text, false});
 
   const std::optional<PluginRankAnswer> answer = rank_plugin->cached(*query);
   if (!answer) {
     rank_page_memory.pending_query = std::move(query);
-    rank_page_memory.pending_key = continuation_key(state);
+    rank_page_memory.pending_key = memory_.continuation_key(state);
     return false;
   }
   const std::vector<size_t> order = order_plugin_english(*answer, words.size());

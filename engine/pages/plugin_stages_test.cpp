@@ -38,8 +38,8 @@ class PluginStages : public EngineTest {
            {"好", "hao", 700},
            {"吗", "ma", 700},
            {"妈", "ma", 600}});
-    engine_.rank_plugin = &rank_;
-    engine_.compose_plugin = &compose_;
+    engine_.plugins().rank_plugin = &rank_;
+    engine_.plugins().compose_plugin = &compose_;
   }
 
   // As the session layer does when an answer has arrived.
@@ -71,7 +71,8 @@ TEST_F(PluginStages, PutTheChosenWordFirst) {
   if (!kPluginHostAvailable) return;
   type("ni");
   const std::vector<std::string> before = candidates();
-  const std::shared_ptr<const PluginRankQuery> query = engine_.rank_page_memory.pending_query;
+  const std::shared_ptr<const PluginRankQuery> query =
+      engine_.plugins().rank_page_memory.pending_query;
   ASSERT_TRUE(query);
   EXPECT_EQ(query->scheme + " " + query->pinyin, "pinyin ni");
   ASSERT_GT(query->candidates.size(), 1u);
@@ -92,14 +93,14 @@ TEST_F(PluginStages, PutTheChosenWordFirst) {
   engine_.set_private_input(true);
   ASSERT_TRUE(refresh());
   EXPECT_EQ(candidates(), before);
-  EXPECT_FALSE(engine_.rank_page_memory.pending_query);
+  EXPECT_FALSE(engine_.plugins().rank_page_memory.pending_query);
 }
 
 TEST_F(PluginStages, AddSentencesThatTheLettersSpell) {
   if (!kPluginHostAvailable) return;
   type("nihaoma");
   ASSERT_EQ(candidates()[0], "你好吗");
-  EXPECT_TRUE(engine_.compose_page_memory.pending_query);
+  EXPECT_TRUE(engine_.plugins().compose_page_memory.pending_query);
   compose_.answers["nihaoma"].sentences = {{"泥好妈", 2}, {"你好你", 3}};
   ASSERT_TRUE(refresh());
   EXPECT_EQ(candidates()[0], "泥好妈");

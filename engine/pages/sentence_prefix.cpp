@@ -1,4 +1,4 @@
-// A sentence without its last word, for those who want another one there.
+#include "engine/pages/sentence_prefix.h"
 
 #include <algorithm>
 #include <set>
@@ -7,7 +7,6 @@
 #include <utility>
 
 #include "engine/dict/dict.h"
-#include "engine/input/engine.h"
 #include "engine/spelling/fuzzy_pinyin.h"
 #include "platform/characters.h"
 
@@ -72,19 +71,20 @@ size_t last_word_length(const Dict& dict, std::span<const std::string> character
 
 }  // namespace
 
-std::optional<CandidateEntry> Engine::sentence_prefix_entry(const std::string& input,
-                                                            const CandidateEntry& sentence) const {
-  const PinyinResourceSet* pinyin = active_pinyin_resources();
+std::optional<CandidateEntry> sentence_prefix_entry(const TypingSetup& setup,
+                                                    const std::string& input,
+                                                    const CandidateEntry& sentence) {
+  const std::shared_ptr<const PinyinResourceSet> pinyin = setup.pinyin();
   if (!pinyin || sentence.candidate.syllables.empty()) return std::nullopt;
   const std::vector<std::string> characters = split_characters(sentence.candidate.text);
   const std::vector<std::string> syllables = split_syllables(sentence.candidate.syllables);
   if (characters.size() < 3 || syllables.size() != characters.size()) return std::nullopt;
 
   const size_t kept =
-      characters.size() - last_word_length(*runtime_state_->pinyin_dict, characters, syllables);
+      characters.size() - last_word_length(*setup.runtime->pinyin_dict, characters, syllables);
   const Syllables front = Syllables(syllables).first(kept);
   const Syllables rest = Syllables(syllables).subspan(kept);
-  const SyllableGraph graph = pinyin->syllable_graph(input, runtime_state_->query_policy);
+  const SyllableGraph graph = pinyin->syllable_graph(input, setup.runtime->query_policy);
   const std::set<size_t> ends = ends_of(graph, 0, front, input.size());
   const auto end = std::find_if(ends.begin(), ends.end(), [&](size_t place) {
     return place > 0 && place < input.size() &&
@@ -99,7 +99,8 @@ std::optional<CandidateEntry> Engine::sentence_prefix_entry(const std::string& i
   candidate.score = sentence.candidate.score;
   candidate.kind = kSentence;
   // Full pinyin is learned under the letters as they were typed.
-  const std::string learned_under = pinyin_method().fuzzy_pinyin ? std::string() : join(front, "");
+  const std::string learned_under =
+      setup.method_for(CompositionScheme::pinyin).fuzzy_pinyin ? std::string() : join(front, "");
   return make_text_candidate_entry(std::move(candidate), *end, learned_under);
 }
 

@@ -1,4 +1,4 @@
-// The pages of the u and v modes, and the categories of date and time behind "/".
+#include "engine/pages/uv_pages.h"
 
 #include <algorithm>
 #include <iterator>
@@ -7,9 +7,8 @@
 #include <utility>
 
 #include "engine/dict/dict.h"
-#include "engine/input/engine.h"
-#include "engine/input/symbol_table.h"
-#include "engine/phrases/time_phrases.h"
+#include "engine/pages/english_entries.h"
+#include "engine/symbols/symbol_table.h"
 #include "engine/translate/path_filters.h"
 #include "engine/uv/u_mode_table.h"
 #include "engine/uv/v_mode.h"
@@ -18,6 +17,7 @@ namespace mivora {
 namespace {
 
 constexpr int32_t kMostSymbols = 1000;
+constexpr size_t kMostCharacters = 500;  // of the u mode
 
 CandidateEntry make_entry(std::string text, const std::string& input, CandidateSource source) {
   Candidate candidate;
@@ -59,14 +59,14 @@ std::vector<UvCandidate> symbols_of(const SymbolTable& symbols, std::string code
 
 }  // namespace
 
-TranslationResult Engine::translate_uv_mode(const std::string& input, int page, int offset) {
+TranslationResult UvPages::page(const CompositionState& state, int page, int offset) {
   TranslationResult result;
   result.page = page;
-  result.page_size = runtime_state_->config.page_size;
+  result.page_size = setup_.runtime->config.page_size;
   result.offset = offset < 1 ? page * result.page_size : offset;
-  if (input.empty()) return result;
+  if (state.input.empty()) return result;
 
-  const std::vector<CandidateEntry>& entries = uv_mode_entries(input);
+  const std::vector<CandidateEntry>& entries = entries_for(state);
   const auto count = static_cast<int32_t>(entries.size());
   const int32_t first = std::clamp(result.offset, 0, count);
   const int32_t last = first + std::min(result.page_size, count - first);
@@ -75,60 +75,72 @@ TranslationResult Engine::translate_uv_mode(const std::string& input, int page, 
                    last < count ? ExtentState::has_more : ExtentState::exhausted};
   if (!result.entries.empty()) {
     result.highlight = 0;
-    result.letters_choose = input.front() == 'v' && v_mode_letters_choose(input.substr(1));
+    result.letters_choose =
+        state.input.front() == 'v' && v_mode_letters_choose(state.input.substr(1));
   }
   return result;
 }
 
-const std::vector<CandidateEntry>& Engine::uv_mode_entries(const std::string& input) {
-  const std::string typed = input + ' ' + std::to_string(context_.composition.revision);
-  if (typed == uv_input_) return uv_entries_;
-  uv_input_ = typed;
-  uv_entries_.clear();
-  const std::string rest = input.substr(1);
-  const SymbolTable* symbols = runtime_state_->symbols.get();
+void UvPages::clear() {
+  input_.clear();
+  entries_ = {};
+}
 
+const std::vector<CandidateEntry>& UvPages::entries_for(const CompositionState& state) {
+  if (state.input != input_ || state.revision != revision_) {
+    entries_ = make_entries(state);
+    input_ = state.input;
+    revision_ = state.revision;
+  }
+  return entries_;
+}
+
+std::vector<CandidateEntry> UvPages::make_entries(const CompositionState& state) {
+  const std::string& input = state.input;
+  const std::string rest = input.substr(1);
+  const SymbolTable* symbols = setup_.runtime->symbols.get();
   std::vector<UvCandidate> found;
   if (input.front() == 'v') {
     found = v_mode_candidates(rest);
   } else if (rest == "u") {
-    if (symbols) uv_entries_ = all_symbol_categories(*symbols);
-    return uv_entries_;
+    return symbols ? all_symbol_categories(*symbols) : std::vector<CandidateEntry>();
   } else if (rest.starts_with('u')) {
     if (symbols) found = symbols_of(*symbols, rest.substr(1));
   } else if (const std::shared_ptr<const UModeTable> table = UModeTable::shared()) {
-    found = u_mode_candidates(*table, rest, 500);
+    found = u_mode_candidates(*table, rest, kMostCharacters);
   }
 
-  uv_entries_ = letter_words_spelled_in_full(input, 3);
-  const size_t letter_words = uv_entries_.size();
+  std::vector<CandidateEntry> entries;  // codes of the user's own come first
+  for (SlotRequest& request :
+       phrases_.requests(input, state.revision, setup_.runtime->config, false)) {
+    entries.push_back(std::move(request.entry));
+  }
+  const size_t phrases = entries.size();
+  std::vector<CandidateEntry> letter_words = letter_words_spelled_in_full(input, 3);
+  const size_t word_place = phrases + std::max<size_t>(letter_words.size(), 1);
+  std::move(letter_words.begin(), letter_words.end(), std::back_inserter(entries));
   for (UvCandidate& candidate : found) {
-    uv_entries_.push_back(make_entry(std::move(candidate.text), input, CandidateSource::symbol));
-    uv_entries_.back().comment = std::move(candidate.comment);
+    entries.push_back(make_entry(std::move(candidate.text), input, CandidateSource::symbol));
+    entries.back().comment = std::move(candidate.comment);
   }
-  CandidateEntry word;
-  int32_t position = 1;
-  if (input.size() > 1 && english_candidate(input, {}, &word, &position)) {
-    const size_t place = std::min(std::max<size_t>(letter_words, 1), uv_entries_.size());
-    uv_entries_.insert(uv_entries_.begin() + static_cast<ptrdiff_t>(place), std::move(word));
+  if (input.size() > 1) {
+    if (std::optional<SlotRequest> word = english_word_request(input, {}, setup_)) {
+      const size_t place = std::min(word_place, entries.size());
+      entries.insert(entries.begin() + static_cast<ptrdiff_t>(place), std::move(word->entry));
+    }
   }
-  std::vector<CandidateEntry> phrases;  // codes of the user's own come first
-  for (SlotRequest& request : phrase_requests(input, false)) {
-    phrases.push_back(std::move(request.entry));
-  }
-  uv_entries_.insert(uv_entries_.begin(), std::make_move_iterator(phrases.begin()),
-                     std::make_move_iterator(phrases.end()));
-  return uv_entries_;
+  return entries;
 }
 
 // Words like U盘, whose first letter would otherwise always start the mode.
-std::vector<CandidateEntry> Engine::letter_words_spelled_in_full(const std::string& input,
-                                                                 int limit) {
-  const PinyinResourceSet* pinyin = active_pinyin_resources();
-  const bool offered = method_traits_for(scheme_for_mode(input_mode_)).letter_words;
+std::vector<CandidateEntry> UvPages::letter_words_spelled_in_full(const std::string& input,
+                                                                  int limit) const {
+  const std::shared_ptr<const PinyinResourceSet> pinyin = setup_.pinyin();
+  const bool offered =
+      setup_.method_for(TypingSetup::scheme_for_mode(setup_.input_mode)).letter_words;
   if (!pinyin || limit <= 0 || !offered) return {};
 
-  const Dict& dict = *runtime_state_->pinyin_dict;
+  const Dict& dict = *setup_.runtime->pinyin_dict;
   std::vector<Candidate> words;
   for (const SegmentedPath& path : pinyin->segment(input, nullptr, {.with_details = true}).paths) {
     if (!pinyin_internal::path_consumes_entire_input(input, path) ||
@@ -156,13 +168,6 @@ std::vector<CandidateEntry> Engine::letter_words_spelled_in_full(const std::stri
     entries.push_back(make_text_candidate_entry(std::move(word), input.size()));
   }
   return entries;
-}
-
-std::vector<SymbolCategory> Engine::time_symbol_categories(const std::string& input) {
-  const std::tm& time = phrase_time(input);
-  return {{"rq", "日期", builtin_time_phrases(BuiltinTime::date, time)},
-          {"sj", "时间", builtin_time_phrases(BuiltinTime::time, time)},
-          {"xq", "星期", builtin_time_phrases(BuiltinTime::weekday, time)}};
 }
 
 }  // namespace mivora

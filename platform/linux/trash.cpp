@@ -126,14 +126,14 @@ int write_new_file(const std::string& path, std::string_view text) {
   return error;
 }
 
-int move_into(const Trash& trash, const std::string& path) {
+int move_into(const Trash& trash, const std::string& path, const std::string& restore_to) {
   if (trash.folder.empty()) return EACCES;
   const std::string files = trash.folder + "/files/";
   const std::string infos = trash.folder + "/info/";
   if (!create_directories(files) || !create_directories(infos)) return errno;
 
   const std::string name = short_name(path.substr(path.rfind('/') + 1));
-  const std::string text = info_text(path.substr(trash.recorded_from.size()));
+  const std::string text = info_text(restore_to.substr(trash.recorded_from.size()));
   for (int attempt = 1; attempt <= kNameAttempts; ++attempt) {
     const std::string free_name = attempt == 1 ? name : name + "." + std::to_string(attempt);
     const std::string info = infos + free_name + ".trashinfo";
@@ -151,21 +151,25 @@ int move_into(const Trash& trash, const std::string& path) {
   return EEXIST;
 }
 
-int move_away(const std::string& path) {
+int move_away(const std::string& path, const std::string& restore_to) {
   const std::string place = resolved_place(path);
+  const std::string home = restore_to.empty() ? place : resolved_place(restore_to);
   struct stat status;
-  if (place.empty()) return EINVAL;
+  if (!path.starts_with('/') || path.find('\0') != std::string::npos || place.empty() ||
+      home.empty() || place.rfind('/') == 0 || place + "/" == home_directory()) {
+    return EINVAL;
+  }
   if (::lstat(place.c_str(), &status) != 0) return errno;
-  const int error = move_into({home_trash(), ""}, place);
+  const int error = move_into({home_trash(), ""}, place, home);
   if (error != EXDEV || ::getenv("KOLVA_HOME")) return error;
   const std::string top = top_of_disk(place, status.st_dev);
-  return move_into({disk_trash(top), top + "/"}, place);
+  return move_into({disk_trash(top), top + "/"}, place, home);
 }
 
 }  // namespace
 
-bool move_to_trash(const std::string& path, int* err) {
-  const int error = move_away(path);
+bool move_to_trash(const std::string& path, int* err, const std::string& restore_to) {
+  const int error = move_away(path, restore_to);
   if (err) *err = error;
   return error == 0;
 }

@@ -134,8 +134,8 @@ int UserBackupService::export_backup(const std::string& path, uint32_t component
   for (const UserBackupPlace& place : user_backup_places()) {
     if (place.file && (components & place.component) != 0) names.emplace_back(place.file);
   }
-  SessionManager::Files files;
-  if (!names.empty() && !manager_.snapshot_user_data(names, &files)) return EIO;
+  UserData::Files files;
+  if (!names.empty() && !user_data_.snapshot_user_data(names, &files)) return EIO;
   for (const UserBackupPlace& place : user_backup_places()) {
     if (!place.file || (components & place.component) == 0) continue;
     const auto file = files.find(place.file);
@@ -168,7 +168,7 @@ int UserBackupService::import_backup(const UserBackupControlRequest& request,
   if ((components & ~held) != 0) return ENOENT;
 
   // All is checked before anything changes.
-  SessionManager::Files files;
+  UserData::Files files;
   for (const UserBackupPlace& place : user_backup_places()) {
     const UserBackupEntry* entry = find_backup_entry(archive, place.path);
     if (place.file && (components & place.component) != 0 && entry) {
@@ -178,7 +178,7 @@ int UserBackupService::import_backup(const UserBackupControlRequest& request,
   const std::string* lists = data_of(archive, components, kBackupWordLists, kWordListsPath);
   const std::string* phrases = data_of(archive, components, kBackupPhrases, kPhrasesPath);
   json patch;
-  if (!make_config_patch(archive, components, &patch) || !manager_.validate_user_data(files) ||
+  if (!make_config_patch(archive, components, &patch) || !user_data_.validate_user_data(files) ||
       (lists && !validate_word_lists_backup(*lists)) ||
       (phrases && !validate_custom_phrases_backup(*phrases))) {
     return EILSEQ;
@@ -195,11 +195,11 @@ int UserBackupService::import_backup(const UserBackupControlRequest& request,
   bool written = true;
   if (!files.empty()) {
     uint64_t added = 0;
-    written = manager_.merge_user_data(files, &added, &result->skipped_count);
+    written = user_data_.merge_user_data(files, &added, &result->skipped_count);
     result->imported_count += added;
   }
   if (lists) {
-    written = merge_word_lists_backup(manager_, *lists, &result->imported_count,
+    written = merge_word_lists_backup(user_data_, *lists, &result->imported_count,
                                       &result->skipped_count) &&
               written;
   }

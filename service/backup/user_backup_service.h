@@ -8,14 +8,14 @@
 
 #include "engine/config/config_write_coordinator.h"
 #include "service/backup/user_backup_archive.h"
-#include "service/session_manager.h"
+#include "service/user_data.h"
 
 namespace mivora {
 
 class UserBackupService {
  public:
-  UserBackupService(SessionManager& manager, ConfigWriteCoordinator& settings)
-      : manager_(manager), settings_(settings) {}
+  UserBackupService(UserData& user_data, ConfigWriteCoordinator& settings)
+      : user_data_(user_data), settings_(settings) {}
 
   // False without an answer when the request makes no sense.
   bool handle_request(const std::string& request, std::string* answer);
@@ -25,7 +25,7 @@ class UserBackupService {
   int export_backup(const std::string& path, uint32_t components, UserBackupSummary* summary);
   int import_backup(const UserBackupControlRequest& request, UserBackupControlResult* result);
 
-  SessionManager& manager_;
+  UserData& user_data_;
   ConfigWriteCoordinator& settings_;
 };
 

@@ -119,12 +119,12 @@ bool validate_word_lists_backup(const std::string& text) {
   return parse_backup(text, &items);
 }
 
-bool merge_word_lists_backup(SessionManager& manager, const std::string& text, uint64_t* merged,
+bool merge_word_lists_backup(UserData& user_data, const std::string& text, uint64_t* merged,
                              uint64_t* skipped) {
   std::vector<Item> items;
   if (!parse_backup(text, &items)) return false;
   bool written = true;
-  manager.change_dictionaries([&](const SessionManager::Dictionaries& dictionaries) {
+  user_data.change_dictionaries([&](const UserData::Dictionaries& dictionaries) {
     const std::lock_guard lock(word_lists::store_mutex());
     word_lists::Index index;
     if (!word_lists::load_index(&index)) {

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <string>
 
-#include "service/session_manager.h"
+#include "service/user_data.h"
 
 namespace mivora {
 
@@ -12,7 +12,7 @@ bool validate_word_lists_backup(const std::string& text);
 
 // Adds the lists, and the own words, that the user lacks. Adds to the counts; false when
 // something could not be written.
-bool merge_word_lists_backup(SessionManager& manager, const std::string& text, uint64_t* merged,
+bool merge_word_lists_backup(UserData& user_data, const std::string& text, uint64_t* merged,
                              uint64_t* skipped);
 
 }  // namespace mivora

@@ -111,14 +111,14 @@ bool Core::handle_control_request(ControlMessageType type, const std::string& te
   switch (type) {
     case ControlMessageType::lexiconRequest:
       *reply_type = ControlMessageType::lexiconResult;
-      return mivora::handle_lexicon_control_request(session_manager_, text, reply);
+      return mivora::handle_lexicon_control_request(session_manager_.user_data(), text, reply);
     case ControlMessageType::userBackupRequest:
       *reply_type = ControlMessageType::userBackupResult;
-      return mivora::UserBackupService(session_manager_, settings_writer_)
+      return mivora::UserBackupService(session_manager_.user_data(), settings_writer_)
           .handle_request(text, reply);
     case ControlMessageType::wordListRequest:
       *reply_type = ControlMessageType::wordListResult;
-      return mivora::WordListRequests(session_manager_).handle(text, reply);
+      return mivora::WordListRequests(session_manager_.user_data()).handle(text, reply);
     case ControlMessageType::pluginRequest:
       *reply_type = ControlMessageType::pluginResult;
       *reply = plugin_admin_->handle(text);

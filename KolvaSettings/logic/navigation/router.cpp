@@ -27,7 +27,7 @@ const std::vector<PageInfo>& all() {
       {models, "models", "nav.models", "cpu", false},
       {advanced, "advanced", "nav.advanced", "sliders-horizontal", false},
       {privacy, "privacy", "nav.privacy", "hand", true},
-      {update, "update", "nav.update", "circle-arrow-down", false},
+      {update, "update", "nav.update", "circle-arrow-down", true},
       {guide, "guide", "mac.guide.title", "circle-question-mark", true},
       {about, "about", "nav.about", "info", true},
   };

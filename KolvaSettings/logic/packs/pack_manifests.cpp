@@ -44,11 +44,7 @@ std::optional<PackFile> fileOf(const JSONValue* object) {
   if (!object || !object->isObject()) return {};
   const auto size = integer(*object, "size", 1, mostSize);
   PackFile file{object->text("file"), size.value_or(0), object->text("sha256")};
-  const bool isDigest =
-      file.sha256.size() == 64 && std::all_of(file.sha256.begin(), file.sha256.end(), [](char c) {
-        return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f');
-      });
-  if (!size || !isDigest || file.file.empty()) return {};
+  if (!size || !PackManifests::isDigest(file.sha256) || file.file.empty()) return {};
   return file;
 }
 
@@ -97,6 +93,10 @@ uint64_t VoiceManifest::totalSize() const {
 namespace PackManifests {
 
 bool isSafeName(std::string_view name, size_t limit) { return mivora::safe_file_name(name, limit); }
+
+bool isDigest(std::string_view text) {
+  return text.size() == 64 && text.find_first_not_of("0123456789abcdef") == text.npos;
+}
 
 std::optional<std::vector<GlossaryPackInfo>> glossary(std::string_view bytes) {
   const auto document = JSONValue::parsed(bytes);

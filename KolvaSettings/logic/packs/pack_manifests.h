@@ -71,5 +71,8 @@ std::optional<VoiceManifest> voice(std::string_view bytes, VoiceModelKind kind);
 // A plain file name of letters, digits, "-", "_" and ".", that leads nowhere else.
 bool isSafeName(std::string_view name, size_t limit = 128);
 
+// A SHA-256 as lists have it: 64 digits, in lower case.
+bool isDigest(std::string_view text);
+
 }  // namespace PackManifests
 }  // namespace kolva::settings

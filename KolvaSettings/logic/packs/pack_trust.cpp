@@ -104,6 +104,11 @@ std::string PackTrust::offlinePackagesPage() const {
   return end == std::string::npos ? "" : mirrorPrefix->substr(0, end) + "/files";
 }
 
+std::string PackTrust::host(std::string_view address) {
+  const auto parsed = parse(address);
+  return parsed ? std::string(parsed->host) : "";
+}
+
 bool PackTrust::allows(std::string_view address) const {
   const auto parsed = parse(address);
   if (!parsed) return false;

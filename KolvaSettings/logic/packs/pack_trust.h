@@ -32,6 +32,8 @@ struct PackTrust {
   // The mirror's page for people who fetch packages by hand; empty when there is none.
   std::string offlinePackagesPage() const;
 
+  static std::string host(std::string_view address);  // empty when it has none
+
   // Whether a request may go there at all. Redirects are asked about as well.
   bool allows(std::string_view address) const;
 

@@ -16,6 +16,7 @@ Page* makeAboutPage(const PageParts& parts) {
         const std::string& running = model->info().version;
         version->setText(QString::fromStdString(running.empty() ? own : running));
       });
+  addDiagnosticsCard(parts, *page);
   page->follow(*parts.model);
   page->follow(*parts.text);
   return page;

@@ -112,6 +112,7 @@ Page* makeGeneralPage(const PageParts& parts) {
   auto* page = new Page(parts.say("nav.general"));
   addInputCard(parts, *page);
   addInterfaceCard(parts, *page);
+  addDataFolderCard(parts, *page);
   page->follow(*parts.model);
   page->follow(*parts.text);
   return page;

@@ -6,12 +6,17 @@
 
 #include "KolvaSettings/logic/channel/helper_tool.h"
 #include "KolvaSettings/logic/channel/staging_area.h"
+#include "KolvaSettings/logic/data/backup_controller.h"
+#include "KolvaSettings/logic/data/data_folder_flow.h"
+#include "KolvaSettings/logic/diagnostics/diagnostics_controller.h"
 #include "KolvaSettings/logic/guide/guide_controller.h"
 #include "KolvaSettings/logic/navigation/router.h"
+#include "KolvaSettings/logic/packs/pack_controller.h"
 #include "KolvaSettings/logic/phrases/phrase_folder.h"
 #include "KolvaSettings/logic/search/search_controller.h"
 #include "KolvaSettings/logic/settings/config_model.h"
 #include "KolvaSettings/logic/texts/localizer.h"
+#include "KolvaSettings/logic/updates/update_controller.h"
 #include "KolvaSettings/ui/parts/page.h"
 
 namespace kolva::settings {
@@ -23,6 +28,11 @@ struct PageParts {
   std::shared_ptr<Localizer> text;
   std::shared_ptr<GuideController> guide;
   std::shared_ptr<SearchController> search;
+  std::shared_ptr<PackController> packs;
+  std::shared_ptr<DataFolderFlow> dataFolder;
+  std::shared_ptr<BackupController> backup;
+  std::shared_ptr<DiagnosticsController> diagnostics;
+  std::shared_ptr<UpdateController> updates;
 
   // For controllers of the user's files.
   std::shared_ptr<ControlRequester> requester;
@@ -45,6 +55,15 @@ Page* makeFuzzyPage(const PageParts& parts);
 Page* makeGuidePage(const PageParts& parts);
 Page* makePrivacyPage(const PageParts& parts);
 Page* makeAboutPage(const PageParts& parts);
+Page* makeUpdatePage(const PageParts& parts);
+
+// Cards that any page can have.
+void addDataFolderCard(const PageParts& parts, Page& page);
+void addBackupCard(const PageParts& parts, Page& page);
+void addDiagnosticsCard(const PageParts& parts, Page& page);
+
+// Tells of a new version, over whatever page is shown.
+void askAboutUpdates(const PageParts& parts, QWidget* window);
 
 // The two switches for what the input method records; `shown` may be empty.
 void addRecordSwitches(const PageParts& parts, Page& page, Card& card,
@@ -63,6 +82,8 @@ inline Page* makePage(SettingsPage page, const PageParts& parts) {
       return makePrivacyPage(parts);
     case SettingsPage::about:
       return makeAboutPage(parts);
+    case SettingsPage::update:
+      return makeUpdatePage(parts);
     default:
       return nullptr;
   }

@@ -1,14 +1,18 @@
 #include "KolvaSettings/ui/parts/prompt.h"
 
+#include <QtCore/QEvent>
+#include <QtCore/QPointer>
+#include <QtCore/QTimer>
 #include <QtWidgets/QMessageBox>
 #include <QtWidgets/QPushButton>
 #include <memory>
+#include <utility>
 
 #include "KolvaSettings/ui/parts/controls.h"
 
 namespace kolva::settings {
 
-void ask(QWidget* over, const std::string& text, std::vector<PromptButton> buttons) {
+QMessageBox* ask(QWidget* over, const std::string& text, std::vector<PromptButton> buttons) {
   auto* box = new QMessageBox(over);
   box->setAttribute(Qt::WA_DeleteOnClose);
   box->setTextFormat(Qt::PlainText);
@@ -30,6 +34,66 @@ void ask(QWidget* over, const std::string& text, std::vector<PromptButton> butto
     }
   }
   box->open();
+  return box;
+}
+
+namespace {
+
+// Keeps the keys from a question for a moment.
+class KeyShield : public QObject {
+ public:
+  explicit KeyShield(QWidget* question) : QObject(question) {
+    question->installEventFilter(this);
+    for (auto* button : question->findChildren<QPushButton*>()) button->installEventFilter(this);
+    QTimer::singleShot(typingMilliseconds, this, [this] { deleteLater(); });
+  }
+  bool eventFilter(QObject*, QEvent* event) override {
+    return event->type() == QEvent::KeyPress || event->type() == QEvent::KeyRelease ||
+           event->type() == QEvent::Shortcut || event->type() == QEvent::ShortcutOverride;
+  }
+};
+
+class Asker : public QObject {
+ public:
+  Asker(QWidget* over, const Observable& object, std::function<std::optional<Question>()> question)
+      : QObject(over), over_(over), question_(std::move(question)) {
+    following_ = object.subscribe([this] { updateSoon(); });
+    updateSoon();
+  }
+
+ private:
+  // Not while a button of the last question is being pressed.
+  void updateSoon() {
+    if (std::exchange(isScheduled_, true)) return;
+    QTimer::singleShot(0, this, [this] {
+      isScheduled_ = false;
+      update();
+    });
+  }
+
+  void update() {
+    const auto question = question_();
+    const std::string text = question ? question->text : "";
+    if (box_ && box_->isVisible() && text == shown_) return;
+    if (box_) box_->close();
+    shown_ = text;
+    box_ = question ? ask(over_, text, question->buttons) : nullptr;
+    if (question && question->comesByItself) new KeyShield(box_);
+  }
+
+  QWidget* const over_;
+  const std::function<std::optional<Question>()> question_;
+  Subscription following_;
+  QPointer<QMessageBox> box_;
+  std::string shown_;
+  bool isScheduled_ = false;
+};
+
+}  // namespace
+
+void askWhile(QWidget* over, const Observable& object,
+              std::function<std::optional<Question>()> question) {
+  new Asker(over, object, std::move(question));  // its parent owns it
 }
 
 }  // namespace kolva::settings

@@ -63,6 +63,7 @@ SettingsWindow::SettingsWindow(PageParts parts, std::function<bool()> closing)
   follow(*parts_.router);
   follow(*parts_.text);
   refresh();
+  askAboutUpdates(parts_, this);
 }
 
 SettingsWindow::~SettingsWindow() = default;

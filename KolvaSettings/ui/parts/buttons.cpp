@@ -1,0 +1,30 @@
+#include "KolvaSettings/ui/parts/buttons.h"
+
+#include <QtWidgets/QHBoxLayout>
+#include <QtWidgets/QPushButton>
+
+#include "KolvaSettings/ui/parts/controls.h"
+
+namespace kolva::settings {
+
+Row& addButtons(Card& card, std::vector<RowButton> buttons) {
+  auto* line = new QWidget;
+  auto* layout = new QHBoxLayout(line);
+  layout->setContentsMargins(0, 0, 0, 0);
+  layout->setSpacing(8);
+  Row& row = card.widget({}, {}, line);
+  for (RowButton& button : buttons) {
+    auto* control = new QPushButton(line);
+    control->setAutoDefault(false);
+    layout->addWidget(control);
+    QObject::connect(control, &QPushButton::clicked, &row, [press = button.press] { press(); });
+    row.then([control, button = std::move(button)] {
+      setButtonText(control, QString::fromStdString(button.label()));
+      control->setEnabled(!button.enabled || button.enabled());
+      control->setVisible(!button.shown || button.shown());
+    });
+  }
+  return row;
+}
+
+}  // namespace kolva::settings

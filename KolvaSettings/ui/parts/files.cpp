@@ -1,0 +1,68 @@
+#include "KolvaSettings/ui/parts/files.h"
+
+#include <QtCore/QFileInfo>
+#include <QtWidgets/QFileDialog>
+
+#include "KolvaSettings/ui/parts/prompt.h"
+
+namespace kolva::settings {
+namespace {
+
+QFileDialog* makeDialog(QWidget* over, const std::string& title, const std::string& start) {
+  auto* dialog =
+      new QFileDialog(over, QString::fromStdString(title), QString::fromStdString(start));
+  dialog->setAttribute(Qt::WA_DeleteOnClose);
+  return dialog;
+}
+
+void open(QFileDialog* dialog, Chosen chosen) {
+  QObject::connect(dialog, &QFileDialog::fileSelected, dialog->parentWidget(),
+                   [chosen = std::move(chosen)](const QString& path) {
+                     if (!path.isEmpty()) chosen(path.toStdString());
+                   });
+  dialog->open();
+}
+
+QStringList filters(const std::string& ending) {
+  const QString pattern = "*." + QString::fromStdString(ending);
+  return {pattern + " (" + pattern + ")"};
+}
+
+}  // namespace
+
+void askForFolder(QWidget* over, const std::string& title, const std::string& start,
+                  Chosen chosen) {
+  QFileDialog* dialog = makeDialog(over, title, start);
+  dialog->setFileMode(QFileDialog::Directory);
+  dialog->setOption(QFileDialog::ShowDirsOnly);
+  open(dialog, std::move(chosen));
+}
+
+void askForFile(QWidget* over, const std::string& title, const std::string& start,
+                const std::string& ending, Chosen chosen) {
+  QFileDialog* dialog = makeDialog(over, title, start);
+  dialog->setFileMode(QFileDialog::ExistingFile);
+  if (!ending.empty()) dialog->setNameFilters(filters(ending));
+  open(dialog, std::move(chosen));
+}
+
+void askWhereToSave(QWidget* over, const SaveQuestion& question, Chosen chosen,
+                    std::function<void()> cancelled) {
+  QFileDialog* dialog = makeDialog(over, question.title, question.folder);
+  dialog->setAcceptMode(QFileDialog::AcceptSave);
+  dialog->setNameFilters(filters(question.ending));
+  dialog->selectFile(QString::fromStdString(question.name));
+  if (cancelled) QObject::connect(dialog, &QFileDialog::rejected, over, cancelled);
+  // The dialog adds no ending to "backup 2.0", and asks only about the name it has seen.
+  open(dialog, [over, question, chosen = std::move(chosen), cancelled](std::string path) {
+    const std::string ending = "." + question.ending;
+    if (path.ends_with(ending)) return chosen(path);
+    path += ending;
+    if (!QFileInfo::exists(QString::fromStdString(path))) return chosen(path);
+    std::string text = question.replace;
+    if (const size_t place = text.find("{0}"); place != text.npos) text.replace(place, 3, path);
+    ask(over, text, {{question.yes, [chosen, path] { chosen(path); }}, {question.no, cancelled}});
+  });
+}
+
+}  // namespace kolva::settings

@@ -1,0 +1,33 @@
+#pragma once
+
+// The desktop's dialogs for files and folders. They are open without holding the program
+// up; nothing happens when the user thinks better of it. Main thread only.
+
+#include <functional>
+#include <string>
+
+class QWidget;
+
+namespace kolva::settings {
+
+using Chosen = std::function<void(const std::string& path)>;
+
+void askForFolder(QWidget* over, const std::string& title, const std::string& start, Chosen chosen);
+
+// `ending` without a dot; empty: any file.
+void askForFile(QWidget* over, const std::string& title, const std::string& start,
+                const std::string& ending, Chosen chosen);
+
+struct SaveQuestion {
+  std::string title;
+  std::string folder;
+  std::string name;
+  std::string ending;   // without a dot; added to a name that lacks it
+  std::string replace;  // asks whether the file "{0}" may go
+  std::string yes;
+  std::string no;
+};
+void askWhereToSave(QWidget* over, const SaveQuestion& question, Chosen chosen,
+                    std::function<void()> cancelled = {});
+
+}  // namespace kolva::settings
