@@ -7,8 +7,8 @@ namespace {
 
 // Rows that their pages don't have yet.
 bool isBuilt(const SearchEntry& row) {
-  static const std::set<std::string> missing = {"aux-scheme", "vexa", "exact-pinyin", "next-words",
-                                                "about-links"};
+  static const std::set<std::string> missing = {"aux-scheme", "vexa",     "exact-pinyin",
+                                                "next-words", "aux-user", "about-links"};
   return !missing.contains(row.anchor) || PageRegistry::showsAllForTest();
 }
 
@@ -109,6 +109,7 @@ const std::vector<SearchEntry>& rows() {
        "精确 完全匹配 exact match"},
       {general,
        "next-words",
+       "aux-user",
        "general.next_words",
        "general.next_words_hint",
        {},
