@@ -40,7 +40,7 @@ TEST_F(KeysPageTest, APressedKeyIsTheKeyFromThenOn) {
   EXPECT_EQ(keyOf("switch-punct")->text(), "Ctrl + Alt + K");
 
   record("switch-style", {KEY_LEFTCTRL, KEY_LEFTALT, KEY_K});
-  EXPECT_EQ(model().string("shortcuts.english_style"), "Ctrl+;");
+  EXPECT_EQ(keyOf("switch-style")->text(), "Ctrl + ;") << "somebody has it";
 
   // What many applications use is refused, and the recording goes on until Escape.
   record("switch-style", {KEY_LEFTCTRL, KEY_F});

@@ -10,6 +10,7 @@ namespace {
 
 TEST_F(WindowTest, APhraseIsWrittenInTheEditorAndListed) {
   ASSERT_TRUE(context.parts().router->select(SettingsPage::phrases));
+  settle();
   auto* add = window.detailPane()->findChild<Row*>("phrases-list")->findChild<QPushButton*>();
   ASSERT_TRUE(QTest::qWaitFor([add] { return add->isEnabled(); }, 30000));
   auto* list = window.detailPane()->findChild<QListWidget*>();

@@ -89,8 +89,9 @@ TEST(SwitchKeysEditor, SendsAllKeysAndTellsWhenTheyAreNotKept) {
   EXPECT_EQ(backend->receivedPatches[0].member("shortcuts")->objectValue()->size(), 5u);
   EXPECT_FALSE(editor->notKept());
 
-  backend->normalizer = [](const JSONValue& document) {
-    return document.setting({"shortcuts", "punct_toggle"}, "Ctrl+.");
+  const std::vector<std::string> path = {"shortcuts", "punct_toggle"};
+  backend->normalizer = [path](const JSONValue& document) {
+    return document.setting(path, "Ctrl+.");
   };
   EXPECT_TRUE(editor->choose(punctuation, combo("Ctrl+Alt+L")));
   EXPECT_TRUE(run_main_queue_until([&] { return editor->notKept(); }, 60));

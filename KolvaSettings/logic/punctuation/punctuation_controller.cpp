@@ -40,8 +40,8 @@ std::optional<PunctTable> PunctuationController::readDefaults() const {
   return PunctTable::parse(bytes);
 }
 
-Task<Result<JSONValue::Array, LocalText>> PunctuationController::listInUse() {
-  using Answer = Result<JSONValue::Array, LocalText>;
+Task<Result<JSONValue, LocalText>> PunctuationController::listInUse() {
+  using Answer = Result<JSONValue, LocalText>;
   const auto self = shared_from_this();
   if (model_->loadState() != ConfigModel::LoadState::ready) {
     co_return Answer(LocalText::failure(SettingsError::serverUnavailable()));
@@ -67,7 +67,7 @@ Task<Result<JSONValue::Array, LocalText>> PunctuationController::listInUse() {
   }
   const auto list = PunctUserFile::list(file, path, reportedList(model_->document()));
   if (!list) co_return Answer(list.error().message());
-  co_return Answer(*list);
+  co_return Answer(JSONValue(*list));
 }
 
 Task<void> PunctuationController::open() {
@@ -88,7 +88,7 @@ Task<void> PunctuationController::open() {
   } else if (!list) {
     openFailure_ = failure("mac.punct.error_open", list.error());
   } else {
-    const PunctSettings settings = PunctList::read(*list);
+    const PunctSettings settings = PunctList::read(*list->arrayValue());
     table_ = Table{std::move(*defaults), settings, settings, {}};
     for (const char* key : {"shortcuts.page_up", "shortcuts.page_down"}) {
       const std::string text = model_->string(key);
@@ -125,8 +125,8 @@ Task<void> PunctuationController::save() {
     endSave(list.error());
     co_return;
   }
-  const JSONValue::Array now = PunctList::applying(changes, *list);
-  if (now == *list) {
+  const JSONValue::Array now = PunctList::applying(changes, *list->arrayValue());
+  if (now == *list->arrayValue()) {
     endSave({});
     co_return;
   }

@@ -71,7 +71,7 @@ class PunctuationController : public Observable,
     std::string text;
   };
 
-  Task<Result<JSONValue::Array, LocalText>> listInUse();
+  Task<Result<JSONValue, LocalText>> listInUse();
   std::optional<PunctTable> readDefaults() const;
   void change(uint8_t key, const std::function<void(PunctSetting&)>& edit);
   void endSave(std::optional<LocalText> problem);

@@ -109,7 +109,6 @@ const std::vector<SearchEntry>& rows() {
        "精确 完全匹配 exact match"},
       {general,
        "next-words",
-       "aux-user",
        "general.next_words",
        "general.next_words_hint",
        {},

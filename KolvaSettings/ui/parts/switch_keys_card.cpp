@@ -54,7 +54,6 @@ class KeyControl : public QWidget {
     key_->setMinimumWidth(leastKeyWidth);
     key_->setObjectName("key");
     clear_->setObjectName("clear");
-    setFocusProxy(key_);
     for (const TapSide side : sides) side_->addItem("", static_cast<int>(side));
     connect(key_, &QPushButton::clicked, this, [this] { record(); });
     connect(clear_, &QPushButton::clicked, this, [this] { shared_.choose(slot_, NoKey()); });
@@ -88,6 +87,7 @@ class KeyControl : public QWidget {
     const auto* tap = std::get_if<KeyTap>(&choice);
     side_->setVisible(tap != nullptr);
     if (!tap) return;
+    side_->setAccessibleName(key_->accessibleName());
     const QSignalBlocker silent(side_);
     for (int i = 0; i < side_->count(); ++i) {
       side_->setItemText(
