@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "engine/candidates/candidate.h"
+#include "engine/candidates/text_limit.h"
 #include "platform/encodings.h"
 
 namespace kvb {
@@ -10,7 +12,6 @@ namespace {
 
 using mivora::ProcessKeyResult;
 
-constexpr size_t kMaxTextBytes = 255;
 constexpr size_t kMaxCommitBytes = 1 << 20;  // phrases of several pages are fine
 constexpr size_t kMaxPageItems = 10;
 constexpr size_t kMaxPanelCandidates = 50;
@@ -23,7 +24,17 @@ bool is_text(std::string_view text) {
 }
 
 bool is_shown_text(std::string_view text) {
-  return !text.empty() && text.size() <= kMaxTextBytes && is_text(text);
+  return !text.empty() && text.size() <= mivora::kMaxCandidateText && is_text(text);
+}
+
+// A candidate keeps its place, so that a number chooses what stands beside it: of a text that
+// no window can show, the beginning is shown.
+std::string candidate_text(const std::string& text) {
+  if (is_shown_text(text)) return text;
+  constexpr std::string_view kCut = "…";
+  size_t end = std::min(text.size(), mivora::kMaxCandidateText - kCut.size());
+  while (!is_text(std::string_view(text).substr(0, end))) --end;
+  return text.substr(0, end).append(kCut);
 }
 
 std::string text_or_nothing(const std::string& text) { return is_text(text) ? text : ""; }
@@ -85,7 +96,7 @@ bool decode_preedits(const ProcessKeyResult& in, KVBKeyResult* out) {
   const uint64_t focused_end = whole ? size : in.focused_end;
   if (converted > size || converted > in.cursor || converted > focused_start ||
       focused_start > focused_end || focused_end > size || in.aux_suffix > size - converted ||
-      size > kMaxTextBytes || !is_text(text) || !preedit_flags_consistent(in)) {
+      size > mivora::kMaxCandidateText || !is_text(text) || !preedit_flags_consistent(in)) {
     return false;
   }
   const Preedit preedit(in);
@@ -137,9 +148,8 @@ bool decode_page(const ProcessKeyResult& in, KVBCandidatePage* out) {
   out->items.reserve(count);
   for (size_t i = 0; i < count; ++i) {
     const mivora::CandidatePresentationItem& item = page.items[i];
-    if (!is_shown_text(item.text) || !is_text(item.comment)) return false;
-    out->items.push_back(
-        {item.text, item.comment, item.recommended, item.learned, text_or_nothing(item.gloss)});
+    out->items.push_back({candidate_text(item.text), text_or_nothing(item.comment),
+                          item.recommended, item.learned, text_or_nothing(item.gloss)});
   }
   const bool highlights =
       count != 0 && !(in.preedit_flags & (mivora::kPreeditAuxError | mivora::kPreeditNoHighlight));
@@ -240,9 +250,8 @@ std::optional<KVBExpandedPanel> decode_expanded_view(const mivora::ExpandedCandi
   for (size_t i = 0; i < count; ++i) {
     const mivora::Candidate& candidate = view.candidates[i];
     const mivora::ExpandedCellPlace& place = view.places[i];
-    if (!is_shown_text(candidate.text)) return std::nullopt;
     panel.cells.push_back(
-        {{candidate.text, text_or_nothing(candidate.comment), candidate.recommended,
+        {{candidate_text(candidate.text), text_or_nothing(candidate.comment), candidate.recommended,
           candidate.learned, text_or_nothing(candidate.gloss)},
          place.row,
          place.column,

@@ -31,6 +31,22 @@ KVBKeyResult decode(const ProcessKeyResult& result) {
   return decode_process_key_result(result, false, false);
 }
 
+TEST(KeyResultDecoder, OneBadCandidateKeepsItsPlaceAndThePage) {
+  ProcessKeyResult result = with_candidates(4);
+  result.page.items[0].text = "";
+  result.page.items[1].text = std::string(300, 'a');
+  result.page.items[2].text = "好\xFF";
+  result.page.items[3].comment = "\xC0";
+  const KVBKeyResult out = decode(result);
+  EXPECT_EQ(out.status, KVBStatusOK);
+  ASSERT_EQ(out.page.items.size(), 4u);
+  EXPECT_EQ(out.page.items[0].text, "…");
+  EXPECT_EQ(out.page.items[1].text, std::string(252, 'a') + "…");
+  EXPECT_EQ(out.page.items[2].text, "好…");
+  EXPECT_EQ(out.page.items[3].text, "你");
+  EXPECT_EQ(out.page.items[3].comment, "");
+}
+
 TEST(KeyResultDecoder, CountsPreeditsInUnitsOfTheTextField) {
   // A converted emoji of 4 bytes and 2 units, and a shape code behind two syllables.
   ProcessKeyResult result = composing("😀ni'hao'a");
@@ -67,9 +83,6 @@ TEST(KeyResultDecoder, LetsNothingInconsistentThrough) {
       [](auto& r) { r.aux_suffix = 1; },
       [](auto& r) { r.preedit_flags = mivora::kPreeditAuxSuffix, r.aux_suffix = 3; },
       [](auto& r) { r.page.highlighted = 3; },
-      [](auto& r) { r.page.items[1].text = ""; },
-      [&](auto& r) { r.page.items[1].text = long_text; },
-      [](auto& r) { r.page.items[1].comment = "\xC0"; },
       [](auto& r) { r.commit_text = std::string((1 << 20) + 1, 'a'); },
       [](auto& r) { r.commit_text = std::string("a\0b", 3); },
   };

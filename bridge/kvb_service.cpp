@@ -9,11 +9,13 @@
 #include "bridge/input_menu.h"
 #include "engine/config/config.h"
 #include "engine/config/model_providers.h"
+#include "engine/skins/skin_marker.h"
 #include "platform/directories.h"
 #include "platform/system_facts.h"
 #include "service/datamove/copy.h"
 #include "service/datamove/data_folder.h"
 #include "service/datamove/move_status.h"
+#include "service/skin_images.h"
 
 namespace kvb {
 
@@ -54,7 +56,7 @@ StartParams start_params(const KVBServiceConfiguration& in) {
   params.fail_apply_for_testing = in.failApplyForTesting;
   params.exit_step_hook = in.exitStepHookForTesting;
   params.trash_for_testing = in.trashForTesting;
-  params.light_mode_for_testing = in.lightModeForTesting;
+  params.system_is_light = in.systemIsLight;
   return params;
 }
 
@@ -73,6 +75,14 @@ std::string KVBService::defaultUserDataDirectoryNamed(const std::string& name) {
   if (name.empty()) return "";
   datamove::recover_killed_move(name);
   return datamove::resolve(name).path;
+}
+
+void KVBService::beginSkinImageUse(const std::string& signature) {
+  mivora::enter_skin_marker(skin_marker_path(), signature);
+}
+
+void KVBService::endSkinImageUse(const std::string& signature) {
+  mivora::leave_skin_marker(skin_marker_path(), signature);
 }
 
 KVBService::KVBService() = default;

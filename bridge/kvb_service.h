@@ -42,6 +42,8 @@ struct KVBServiceConfiguration {
   int64_t queryDeadlineMilliseconds = -1;  // -1: the engine's own
   std::string controlChannel;
   std::shared_ptr<KVBVoiceDevices> voiceDevices;  // null: no voice input
+  // Whether the desktop is light. Any thread; empty: always.
+  std::function<bool()> systemIsLight;
 
   std::string controlSocketDirectoryForTesting;
   std::function<std::vector<std::string>(const std::string&)> nextWordsSourceForTesting;
@@ -49,7 +51,6 @@ struct KVBServiceConfiguration {
   std::function<bool()> failApplyForTesting;
   std::function<void(const char*)> exitStepHookForTesting;
   std::function<bool(const std::string&)> trashForTesting;
-  std::function<bool()> lightModeForTesting;
 };
 
 struct MoveRun;
@@ -66,6 +67,11 @@ class KVBService : public std::enable_shared_from_this<KVBService> {
   // False when a model is still being read: the process must then end without
   // cleaning up.
   static bool finishModelLoadsForExitWithTimeout(double seconds);
+
+  // Around the first drawing of a skin's pictures, which the signature names: when the
+  // process dies in between, the next start leaves them out.
+  static void beginSkinImageUse(const std::string& signature);
+  static void endSkinImageUse(const std::string& signature);
 
   bool startWithConfiguration(const KVBServiceConfiguration& configuration, KVBError* error);
   void stop();

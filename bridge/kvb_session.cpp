@@ -156,7 +156,9 @@ KVBKeyResult KVBSession::processKeyCode(uint32_t keyCode, uint32_t modifiers, bo
         expandedPanelSupported, candidateWindowVisible);
     out = decode_process_key_result(answer, changes_mode(answer.result) || answer.eaten,
                                     wasComposing);
-    if (out.status == KVBStatusOK && answer.result == ProcessResult::rejected && out.composing) {
+    // Caps Lock changes a mode, whatever the composition makes of it.
+    if (out.status == KVBStatusOK && answer.result == ProcessResult::rejected && out.composing &&
+        keyCode != mivora::kVkCapsLock) {
       out.status = KVBStatusFailed;
       out.keyUpHandled = false;
     }

@@ -19,6 +19,7 @@ TEST(CrashReport, TellsWhereAndLeavesTheSignalItsWay) {
     const pid_t child = ::fork();
     if (child == 0) {
       ::setenv("KOLVA_HOME", home.path().c_str(), 1);
+      ::signal(signal, SIG_DFL);  // the sanitizers have it
       write_crash_reports("org.test", "1.2.3");
       ::raise(signal);
       ::_exit(0);

@@ -12,6 +12,7 @@
 #include <cerrno>
 #include <cstring>
 
+#include "platform/retry.h"
 #include "platform/system_facts.h"
 
 namespace kolva::platform {
@@ -20,13 +21,6 @@ namespace {
 constexpr size_t kLargestTransfer = 1u << 30;
 constexpr int kTemporaryNameAttempts = 100;
 constexpr auto kLockPollInterval = 10'000;  // microseconds
-
-template <typename Call>
-auto retried(Call call) {
-  auto result = call();
-  while (result < 0 && errno == EINTR) result = call();
-  return result;
-}
 
 int open_retried(const char* path, int flags, mode_t mode = 0) {
   return retried([&] { return ::open(path, flags | O_CLOEXEC, mode); });

@@ -30,6 +30,10 @@ std::array<uint8_t, 32> Sha256::finish() {
   return digest;
 }
 
+bool is_sha256_hex(std::string_view text) {
+  return text.size() == 64 && text.find_first_not_of("0123456789abcdef") == text.npos;
+}
+
 std::string sha256_hex(const std::array<uint8_t, 32>& digest) {
   constexpr char kDigits[] = "0123456789abcdef";
   std::string hex;

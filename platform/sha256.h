@@ -27,6 +27,7 @@ class Sha256 {
   std::unique_ptr<State> state_;
 };
 
+bool is_sha256_hex(std::string_view text);  // 64 digits, in lower case
 std::string sha256_hex(const std::array<uint8_t, 32>& digest);
 std::string sha256_hex(std::string_view bytes);
 bool sha256_file_hex(const std::string& path, std::string* hex, std::string* error);

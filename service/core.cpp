@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <utility>
 
+#include "engine/skins/skin_look.h"
 #include "platform/files.h"
 #include "platform/json.h"
 #include "service/experience_log.h"
@@ -19,6 +20,10 @@ std::string runtime_json_of(const mivora::Config& config) {
   using nlohmann::ordered_json;
   ordered_json settings = ordered_json::parse(config.to_runtime_json(), nullptr, false);
   settings["layout"]["expanded_cell_min_width"] = config.expanded_cell_min_width;
+  if (config.skin_applied && config.skin_package) {
+    settings["skin_look"] =
+        ordered_json(mivora::skin_look_json(*config.skin_package, config.style_layout));
+  }
   return settings.dump(-1, ' ', false, ordered_json::error_handler_t::replace);
 }
 

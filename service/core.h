@@ -81,7 +81,7 @@ struct StartParams {
   std::function<bool()> fail_apply_for_testing;
   std::function<void(const char* step)> exit_step_hook;
   std::function<bool(const std::string& path)> trash_for_testing;
-  std::function<bool()> light_mode_for_testing;
+  std::function<bool()> system_is_light;  // any thread; empty: always
 };
 
 // The settings as the front end reads them.

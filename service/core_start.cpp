@@ -1,6 +1,9 @@
 // The steps of a start, in their order.
 
 #include <cerrno>
+#include <chrono>
+#include <future>
+#include <thread>
 #include <utility>
 
 #include "engine/dict/dictionary_manifest.h"
@@ -16,6 +19,9 @@
 #include "service/experience_log.h"
 #include "service/plugins/host_ranking.h"
 #include "service/service_log.h"
+#include "service/skin_images.h"
+#include "service/user_data.h"
+#include "service/word_list_store.h"
 
 namespace kvb {
 
@@ -44,6 +50,20 @@ std::pair<KVBStartStep, const char*> settings_failure(ConfigStoreFailure failure
       break;
   }
   return {KVBStartStep::config, kPackageSettingsFailed};
+}
+
+// A start waits a moment for the user's word lists. Of a list of 100,000 words the first keys
+// do without.
+void read_word_lists(const mivora::UserData& user_data, std::thread* reader) {
+  constexpr std::chrono::milliseconds kLongestWait(150);
+  if (reader->joinable()) reader->join();
+  std::promise<void> done;
+  const std::future<void> read = done.get_future();
+  *reader = std::thread([now = user_data.dictionaries(), done = std::move(done)]() mutable {
+    mivora::apply_word_lists(now.pinyin.get(), now.wubi.get());
+    done.set_value();
+  });
+  read.wait_for(kLongestWait);
 }
 
 }  // namespace
@@ -94,8 +114,8 @@ bool Core::start(const StartParams& params, StartFailure* failure) {
   // Settings
   const std::string user_settings = user_dir_ + "default.json";
   const std::string themes = data_dir_ + "themes.json";
-  const auto light = params.light_mode_for_testing;
-  settings_store_.set_skin_light_mode(light ? light : [] { return true; });
+  settings_store_.set_skin_image_check(check_skin_images);
+  settings_store_.set_skin_light_mode(params.system_is_light);
   std::shared_ptr<const mivora::Config> config;
   uint64_t error = 0;
   ConfigStoreFailure file = ConfigStoreFailure::none;
@@ -120,6 +140,7 @@ bool Core::start(const StartParams& params, StartFailure* failure) {
     mivora::log_problem("service", message);
     return fail(KVBErrorCode::dictionary, KVBStartStep::engine, message);
   }
+  read_word_lists(session_manager_.user_data(), &table_reader_);
   why.paths.clear();
   idle_ = false;
   stopping_ = false;

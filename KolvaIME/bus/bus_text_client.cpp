@@ -42,6 +42,11 @@ void BusTextClient::focusOut() {
   hasFocus_ = false;
 }
 
+void BusTextClient::focusOutWithLoss() {
+  if (marked_) loss_ = {marked_->text, text_, selection_};
+  focusOut();
+}
+
 void BusTextClient::preeditTaken() {
   marked_.reset();
   markedRect_.reset();
@@ -61,6 +66,11 @@ void BusTextClient::setSurroundingText(std::string_view text, unsigned caret, un
   const int64_t a = unitsOf(text_, caret);
   const int64_t b = unitsOf(text_, anchor);
   selection_ = {std::min(a, b), std::abs(a - b)};
+  if (!hasFocus_ || marked_) return;
+  const std::optional<Loss> loss = std::exchange(loss_, {});
+  if (loss && loss->text == text_ && loss->selection == selection_) {
+    insertText(loss->letters, textRangeNotFound);
+  }
 }
 
 TextRange BusTextClient::selectedRange() {

@@ -43,6 +43,9 @@ class BusTextClient : public TextClient {
   // From the bus. Text goes out only between these two.
   void focusIn(std::optional<std::string> program);
   void focusOut();
+  // The same for a program whose preedit the bus throws away. When the focus comes
+  // back to the same text, the letters are put into it.
+  void focusOutWithLoss();
   // The program took the preedit into its text, or dropped it.
   void preeditTaken();
   void setPurpose(Purpose purpose) { purpose_ = purpose; }
@@ -80,6 +83,13 @@ class BusTextClient : public TextClient {
   // Where the marked text began to stand. Reports that come late, during a
   // composition, must not seem to move it.
   int64_t markedAt_ = 0;
+
+  struct Loss {
+    std::u16string letters;
+    std::u16string text;
+    TextRange selection;
+  };
+  std::optional<Loss> loss_;
 
   std::optional<Rect> caretRect_;
   std::optional<Rect> markedRect_;  // of the start of the marked text

@@ -74,5 +74,19 @@ TEST_F(BusTextClientTest, KnowsWhereTheMarkedTextBegins) {
   EXPECT_EQ(client.lineRect(0)->x, 20);
 }
 
+// The letters come back into the text that they were typed into, once, and into no other.
+TEST_F(BusTextClientTest, BringsBackLostLetters) {
+  for (const bool isSameText : {false, true}) {
+    output.told.clear();
+    client.setSurroundingText("a尾", 1, 1);
+    mark(u"ni");
+    client.focusOutWithLoss();
+    client.focusIn("editor");
+    client.setSurroundingText(isSameText ? "a尾" : "b尾", 1, 1);
+    client.setSurroundingText("a尾", 1, 1);
+    EXPECT_EQ(output.told, isSameText ? "~ni+ni" : "~ni");
+  }
+}
+
 }  // namespace
 }  // namespace kolva

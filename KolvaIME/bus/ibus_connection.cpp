@@ -298,7 +298,11 @@ class IBusConnection::Connection : public BusOutput {
   void leaveField() {
     if (!current_) return;
     const Field field = *std::exchange(current_, nullptr);
-    field.client->focusOut();
+    if (field.keepsPreedit) {
+      field.client->focusOutWithLoss();  // had it kept the letters, a reset would have come first
+    } else {
+      field.client->focusOut();
+    }
     events_.focusOut(field.name, field.client);
     purpose_ = BusTextClient::Purpose::text;
     caret_.reset();

@@ -32,6 +32,7 @@ void AppDelegate::reportStartFailures(
 void AppDelegate::launch() {
   host_.controlChannel = options_.controlChannel;
   host_.voiceDevices = options_.voiceDevices;
+  host_.setSystemIsLight(options_.systemIsLight);
   environment_ = std::make_unique<AppEnvironment>(
       identity_,
       EnvironmentParts{

@@ -23,6 +23,7 @@ struct LaunchOptions {
   InputBus* bus = nullptr;  // none: nobody can connect
   ConfigurableCandidateWindow* window = nullptr;
   StatusIndicator* indicator = nullptr;
+  bool systemIsLight = true;  // at the launch
   std::function<void(const std::string& title, const std::string& message)> showStartFailure = {};
   std::function<void(MenuCommand)> applicationCommand = {};
   // Adds what else the bus tells, such as clicks in its own candidate window.

@@ -75,8 +75,16 @@ Rect fromPixels(const Rect& pixels) {
 
 // Where the desktop draws the candidates, the start waits for none of this.
 struct OwnWindows {
+  OwnWindows() {
+    panel.skinCrashGuard = {kvb::KVBService::beginSkinImageUse, kvb::KVBService::endSkinImageUse};
+  }
+
+  std::function<void()> appearanceChanged;
   // Changes come through the event loop: the panel is there by then.
-  const desktop::Appearance appearance{[this] { panel.desktopChanged(); }};
+  const desktop::Appearance appearance{[this] {
+    panel.desktopChanged();
+    if (appearanceChanged) appearanceChanged();
+  }};
   CandidatePanel panel{CandidatePanel::Desktop{.isDark = [this] { return appearance.isDark(); }}};
   PanelCandidateWindow window{panel};
   PanelStatusIndicator indicator;
@@ -149,6 +157,7 @@ int runApplication(const ProductIdentity& identity, int argc, char** argv) {
           .bus = &bus,
           .window = own ? static_cast<ConfigurableCandidateWindow*>(&own->window) : &table,
           .indicator = own ? static_cast<StatusIndicator*>(&own->indicator) : &noIndicator,
+          .systemIsLight = !own || !own->appearance.isDark(),
           .showStartFailure = showFailure,
           .applicationCommand =
               [&](MenuCommand command) {
@@ -169,6 +178,11 @@ int runApplication(const ProductIdentity& identity, int argc, char** argv) {
       });
   running = &delegate;
   delegate.launch();
+  if (own) {
+    own->appearanceChanged = [&] {
+      delegate.environment().host().setSystemIsLight(!own->appearance.isDark());
+    };
+  }
 
   // Many changes in one turn of the event loop show the menu once.
   QTimer menu;

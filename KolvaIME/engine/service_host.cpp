@@ -40,6 +40,7 @@ bool ServiceHost::start(const StartParameters& parameters) {
   configuration.backgroundRefresh = parameters.backgroundRefresh;
   configuration.controlChannel = controlChannel;
   configuration.voiceDevices = voiceDevices;
+  configuration.systemIsLight = [isLight = systemIsLight_] { return isLight->load(); };
 
   kvb::KVBError error;
   if (!service_->startWithConfiguration(configuration, &error)) {
@@ -88,6 +89,10 @@ void ServiceHost::stop() {
     Log::info("the engine stopped");
   }
   state_ = State::stopped;
+}
+
+void ServiceHost::setSystemIsLight(bool isLight) {
+  if (systemIsLight_->exchange(isLight) != isLight) service_->systemAppearanceDidChange();
 }
 
 std::shared_ptr<BridgeSession> ServiceHost::makeSession() {

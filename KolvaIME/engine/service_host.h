@@ -3,6 +3,7 @@
 // Owns the engine service of the process: starts it, tries again after a failure,
 // notices when it was lost, and hands out sessions. Main thread only.
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -56,6 +57,9 @@ class ServiceHost {
   bool start(const StartParameters& parameters = {});
   void stop();
 
+  // Decides between the skins of a pair.
+  void setSystemIsLight(bool isLight);
+
   // May start the engine again when it failed or was lost.
   std::shared_ptr<BridgeSession> makeSession();
   // Never does; for reading the status only.
@@ -86,6 +90,9 @@ class ServiceHost {
   const std::string dataDirectory_;
   const double retryInterval_;
   const std::function<double()> clock_;
+  // Read on other threads, too, as long as the service lives.
+  const std::shared_ptr<std::atomic<bool>> systemIsLight_ =
+      std::make_shared<std::atomic<bool>>(true);
   const std::shared_ptr<kvb::KVBService> service_ = std::make_shared<kvb::KVBService>();
 
   State state_ = State::idle;

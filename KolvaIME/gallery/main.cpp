@@ -1,12 +1,23 @@
-// Writes pictures of the candidate window, for people to look at:
-// gallery FOLDER [SCALE]
+// Shows the candidate window to people and measures how long it takes to draw.
+//
+//   gallery FOLDER [SCALE]        writes pictures of the window
+//   gallery FOLDER SCALE SKIN     of the whole screen, with the skin in that folder
+//   gallery --time SCALE [SKIN]   from new candidates to the window drawn on DISPLAY
 
 #include <QApplication>
 #include <QDir>
+#include <QElapsedTimer>
+#include <QScreen>
+#include <algorithm>
 #include <cstdio>
+#include <ctime>
+#include <string_view>
 
+#include "KolvaIME/app/app_settings.h"
 #include "KolvaIME/panel/candidate_panel.h"
-#include "platform/files.h"
+#include "engine/config/config.h"
+#include "engine/skins/skin_load.h"
+#include "service/core.h"
 
 using namespace kolva;
 
@@ -50,38 +61,111 @@ CandidateWindowContent openGrid() {
   return content;
 }
 
-}  // namespace
+AppSettings settings(CandidateOrientation orientation, const char* theme, const char* skin) {
+  mivora::Config config;
+  config.load(KOLVA_SETTINGS "/default.json");
+  config.load_themes(KOLVA_SETTINGS "/themes.json");
+  config.theme = theme;
+  config.style_layout = orientation == CandidateOrientation::vertical ? "vertical" : "horizontal";
+  if (skin) mivora::apply_skin_to_config(&config, mivora::load_skin_folder(skin).package);
+  return AppSettings::read(kvb::runtime_json_of(config), true);
+}
 
-int main(int argc, char** argv) {
-  if (argc < 2) return std::fprintf(stderr, "usage: gallery FOLDER [SCALE]\n"), 2;
-  qputenv("QT_QPA_PLATFORM", "offscreen");
-  qputenv("QT_SCALE_FACTOR", argc > 2 ? argv[2] : "1");
-  const QDir folder(QString::fromLocal8Bit(argv[1]));
-  const QString scale = QString::fromLocal8Bit(qgetenv("QT_SCALE_FACTOR"));
-  QApplication app(argc, argv);
-  std::string themes;
-  platform::read_file(KOLVA_THEMES, 1 << 20, &themes);
-  const ThemeCatalog catalog = ThemeCatalog::parse(themes).value_or(ThemeCatalog());
+// Until the window has settled on the screen.
+void wait(int milliseconds) {
+  QElapsedTimer clock;
+  clock.start();
+  while (clock.elapsed() < milliseconds) QApplication::processEvents(QEventLoop::AllEvents, 5);
+}
 
+void writePictures(const QDir& folder, const char* skin) {
+  QWidget desktop(nullptr, Qt::FramelessWindowHint | Qt::BypassWindowManagerHint);
+  desktop.setPalette(QColor(150, 180, 205));
+  desktop.setGeometry(QGuiApplication::primaryScreen()->geometry());
+  if (skin) desktop.show();
   for (const bool dark : {false, true}) {
-    CandidatePanel panel({.isDark = [&] { return dark; }, .displayOptions = {}});
-    const auto write = [&](const char* name) {
-      panel.show({100, 400, 2, 20});
+    const char* theme = dark ? "moon_dark" : "moon_light";
+    CandidatePanel panel;
+    const auto write = [&](const char* name, double caretY = 400) {
+      panel.hide();
+      panel.resetPlacement();
+      panel.show({100, caretY, 2, 20});
+      if (skin) wait(300);
       QApplication::processEvents();
-      panel.view().grab().save(folder.filePath(QStringLiteral("%1-%2-%3.png")
-                                                   .arg(QString::fromLatin1(name))
-                                                   .arg(dark ? "dark" : "light")
-                                                   .arg(scale)));
+      const QPixmap picture =
+          skin ? QGuiApplication::primaryScreen()->grabWindow(0) : panel.view().grab();
+      picture.save(folder.filePath(QStringLiteral("%1-%2-%3.png")
+                                       .arg(QString::fromLatin1(name))
+                                       .arg(dark ? "dark" : "light")
+                                       .arg(qEnvironmentVariable("QT_SCALE_FACTOR"))));
     };
-    CandidateStyle style;
-    style.themeName = dark ? "moon_dark" : "moon_light";
-    panel.configure(style, catalog);
+    const auto dress = [&](CandidateOrientation orientation) {
+      const AppSettings all = settings(orientation, theme, skin);
+      panel.configure(all.style, all.colorSchemes);
+    };
+    dress(CandidateOrientation::vertical);
     panel.update(greeting());
     write("vertical");
-    style.orientation = CandidateOrientation::horizontal;
-    panel.configure(style, catalog);
+    if (skin) write("above", 20);
+    dress(CandidateOrientation::horizontal);
+    panel.update(greeting());
     write("horizontal");
     panel.update(openGrid());
     write("grid");
+    if (skin) break;  // it has its own colours
+  }
+}
+
+// Each drawing shows other texts, so that the window changes its size like under a
+// person's keys.
+void measure(const char* skin) {
+  const auto time = [&](const char* name, CandidateOrientation orientation, const auto& content) {
+    const AppSettings all = settings(orientation, "moon_light", skin);
+    CandidatePanel panel;
+    panel.configure(all.style, all.colorSchemes);
+    panel.update(content());
+    panel.show({100, 700, 2, 20});
+    wait(300);
+    std::vector<double> times;
+    std::vector<double> own;
+    for (int i = 0; i < 1000; i++) {
+      CandidateWindowContent now = content();
+      for (int more = i * 7 % 13; more > 0; more--) now.page.items[i % 5].text += "好";
+      QElapsedTimer clock;
+      clock.start();
+      const std::clock_t processor = std::clock();
+      panel.update(now);
+      QApplication::sendPostedEvents();
+      QApplication::processEvents();
+      times.push_back(static_cast<double>(clock.nsecsElapsed()) / 1e6);
+      own.push_back(1e3 * static_cast<double>(std::clock() - processor) / CLOCKS_PER_SEC);
+    }
+    // The second tells more on a machine that has other things to do.
+    for (auto [what, list] : {std::pair("", &times), std::pair("processor", &own)}) {
+      std::ranges::sort(*list);
+      std::printf("%-10s %-9s median %6.2f  99%% %6.2f  worst %6.2f ms\n", name, what, (*list)[500],
+                  (*list)[990], list->back());
+    }
+  };
+  time("vertical", CandidateOrientation::vertical, greeting);
+  time("horizontal", CandidateOrientation::horizontal, greeting);
+  time("grid", CandidateOrientation::horizontal, openGrid);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  if (argc < 2) {
+    return std::fprintf(stderr, "usage: gallery FOLDER|--time [SCALE [SKIN]]\n"), 2;
+  }
+  const bool measures = std::string_view(argv[1]) == "--time";
+  const char* skin = argc > 3 ? argv[3] : nullptr;
+  if (!skin && !measures) qputenv("QT_QPA_PLATFORM", "offscreen");
+  qputenv("QT_SCALE_FACTOR", argc > 2 ? argv[2] : "1");
+  QApplication app(argc, argv);
+  if (measures) {
+    measure(skin);
+  } else {
+    writePictures(QDir(QString::fromLocal8Bit(argv[1])), skin);
   }
 }

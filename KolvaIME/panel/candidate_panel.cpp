@@ -3,6 +3,7 @@
 #include <QPalette>
 
 #include "KolvaIME/panel/screen_space.h"
+#include "KolvaIME/skins/skin_pass.h"
 
 namespace kolva {
 namespace {
@@ -31,6 +32,13 @@ CandidatePanel::CandidatePanel(Desktop desktop) : desktop_(std::move(desktop)) {
 void CandidatePanel::configure(const CandidateStyle& style, const ThemeCatalog& catalog) {
   style_ = style;
   catalog_ = catalog;
+  // Decoded now rather than while a person types, and kept while they stay the same.
+  if (!style_.skin) {
+    pictures_.reset();
+  } else if (!pictures_ || pictures_->key() != SkinPictures::Key(*style_.skin)) {
+    pictures_ = std::make_unique<SkinPictures>(*style_.skin, skinCrashGuard);
+  }
+  overlays_.invalidate();
   relayout();
 }
 
@@ -69,7 +77,15 @@ void CandidatePanel::relayout() {
 
   const DisplayOptions options =
       desktop_.displayOptions ? desktop_.displayOptions() : DisplayOptions();
-  const Theme theme = configuredLook().forRendering(
+  const Theme look = configuredLook();
+  SkinPass pass = SkinPass::make(look, style_, options,
+                                 {.background = pictures_ && !pictures_->background().isNull(),
+                                  .icon = pictures_ && !pictures_->icon().isNull()});
+  drawnSkin_ = pass.skin;
+  input.preeditIcon = pass.preeditIcon;
+  // What should be clear would be black.
+  if (!composited_ && pass.theme.background.alpha < 255) pass.theme.background = look.background;
+  const Theme theme = pass.theme.forRendering(
       options.increaseContrast ? std::optional(systemColors(view_.palette())) : std::nullopt);
 
   const auto layOut = [&](const auto& fitGridRows) {
@@ -86,7 +102,7 @@ void CandidatePanel::relayout() {
   });
   if (again) layOut([](const CandidateWindowLayout& layout) { return layout.gridRows; });
 
-  view_.apply(layout_, theme, style_, options.surface());
+  view_.apply(layout_, theme, style_, pass.surface, pictures_.get());
   if (view_.isVisible()) {
     place();
   } else {
@@ -114,6 +130,25 @@ void CandidatePanel::place() {
   const QRect old = view_.geometry();
   view_.setGeometry(QRect(origin ? toQtScreen(*origin, layout_.size) : old.topLeft(), size));
   if (!composited_ && view_.size() != old.size()) applyShape();
+  updateOverlays();
+}
+
+void CandidatePanel::updateOverlays() {
+  const Rect window = frame();
+  const Screens screens = currentScreens();
+  const auto screen = screens.index(window);
+  if (!view_.isVisible() || !drawnSkin_ || !drawnSkin_->hasOverlays() || !pictures_ || !screen) {
+    return overlays_.hide();
+  }
+  overlays_.show(*drawnSkin_, *pictures_,
+                 {.window = view_,
+                  .frame = window,
+                  .monitor = screens.bounds(*screen),
+                  .caret = lastCaret_,
+                  .aboveCaret = placement_.side() == CandidatePlacementSide::above,
+                  .scale = pixelScaleAt(window),
+                  .cornerRadius = layout_.config.roundCornerEx,
+                  .composited = composited_});
 }
 
 // Without a compositor the corners cannot be clear: the window is cut to its shape.
@@ -124,13 +159,15 @@ void CandidatePanel::applyShape() {
 
 void CandidatePanel::show(const Rect& caretRect) {
   lastCaret_ = caretRect;
-  if (currentScreenWidth() != layoutScreenWidth_) relayout();
+  const bool wasComposited = composited_;
+  if (!view_.isVisible()) composited_ = compositorRuns();
+  if (currentScreenWidth() != layoutScreenWidth_ || composited_ != wasComposited) relayout();
   place();
   if (view_.isVisible()) return;
-  composited_ = compositorRuns();
   applyShape();
   view_.show();
   view_.raise();
+  updateOverlays();
 }
 
 void CandidatePanel::move(const Rect& caretRect) {
@@ -141,6 +178,7 @@ void CandidatePanel::move(const Rect& caretRect) {
 }
 
 void CandidatePanel::hide() {
+  overlays_.hide();
   view_.hide();
   memory_.hidden();
 }

@@ -5,10 +5,13 @@
 // QApplication.
 
 #include <functional>
+#include <memory>
 #include <optional>
 
 #include "KolvaIME/panel/candidate_fonts.h"
 #include "KolvaIME/panel/panel_view.h"
+#include "KolvaIME/panel/skin_overlays.h"
+#include "KolvaIME/panel/skin_pictures.h"
 #include "KolvaIME/theme/candidate_style.h"
 #include "KolvaIME/theme/panel_glass.h"
 #include "KolvaIME/theme/theme_catalog.h"
@@ -25,6 +28,8 @@ class CandidatePanel {
     std::function<DisplayOptions()> displayOptions;
   };
   explicit CandidatePanel(Desktop desktop = {});
+
+  SkinCrashGuard skinCrashGuard;  // for the pictures of skins; set before `configure`
 
   void configure(const CandidateStyle& style, const ThemeCatalog& catalog);
   void desktopChanged() { relayout(); }
@@ -47,6 +52,7 @@ class CandidatePanel {
 
   // For tests and pictures.
   CandidatePanelView& view() { return view_; }
+  const SkinOverlays& overlays() const { return overlays_; }
 
  private:
   void relayout();
@@ -56,9 +62,13 @@ class CandidatePanel {
   std::optional<Point> placementOrigin();
   void place();
   void applyShape();
+  void updateOverlays();
 
   Desktop desktop_;
+  std::unique_ptr<SkinPictures> pictures_;
+  const SkinLook* drawnSkin_ = nullptr;  // of the style
   CandidatePanelView view_;
+  SkinOverlays overlays_;
   FontMeasurer measurer_;
   CandidateStyle style_;
   ThemeCatalog catalog_;

@@ -9,6 +9,7 @@
 #include <numbers>
 
 #include "KolvaIME/panel/candidate_fonts.h"
+#include "KolvaIME/panel/skin_pictures.h"
 #include "KolvaIME/skins/sparkle.h"
 
 namespace kolva {
@@ -74,7 +75,7 @@ class PanelPainter {
 
   void paint() {
     painter_.setRenderHint(QPainter::Antialiasing);
-    fill(rounded(bounds_, picture_.cornerRadius), theme_.background);
+    paintBackground();
     if (layout_.preedit && !layout_.preeditText.empty()) paintPreedit(*layout_.preedit);
     for (const CandidateRow& row : layout_.rows) paintRow(row);
     if (layout_.showsPageButtons()) {
@@ -87,6 +88,32 @@ class PanelPainter {
   }
 
  private:
+  void paintBackground() {
+    if (picture_.skin && picture_.skin->background) {
+      const int radius = static_cast<int>(std::lround(picture_.cornerRadius * pixelScale_));
+      if (paintPicture(bounds_, [&](SkinPictures& pictures, QSize size) {
+            return pictures.boxPicture(*picture_.skin->background, size, pixelScale_,
+                                       theme_.background, radius);
+          })) {
+        return;
+      }
+    }
+    fill(rounded(bounds_, picture_.cornerRadius), theme_.background);
+  }
+
+  // In device pixels, so that nothing blurs. `make` may have none.
+  template <class Make>
+  bool paintPicture(const QRectF& rect, const Make& make) {
+    bool painted = false;
+    picture_.pictures->firstDraw(SkinPictures::Part::box, pixelScale_, [&] {
+      QImage image = make(*picture_.pictures, (rect.size() * pixelScale_).toSize());
+      if (image.isNull()) return;
+      painter_.drawImage(rect, image);
+      painted = true;
+    });
+    return painted;
+  }
+
   const QFont& scaledFont(double scale) const {
     return candidateFont(TypeScale::font(style_.fontName, style_.fontSize, scale));
   }
@@ -142,6 +169,11 @@ class PanelPainter {
       text(run.text, qtRect(run.rect), run.kind == PreeditRunKind::corrected ? struck : font,
            runColor(run.kind));
     }
+    if (preedit.iconRect.width > 0 && picture_.pictures) {
+      paintPicture(qtRect(preedit.iconRect), [](SkinPictures& pictures, QSize size) {
+        return pictures.scaled(pictures.icon(), size);
+      });
+    }
     if (preedit.cursorRect.width > 0) {
       const bool idle = !theme_.highContrast && preedit.cursorInFocus && !picture_.cursorEmphasized;
       painter_.fillRect(qtRect(preedit.cursorRect),
@@ -159,9 +191,15 @@ class PanelPainter {
     const bool marked = row.recommended && row.markRect.width > 0;
     const QPainterPath shape = rounded(qtRect(row.highlightRect), layout_.config.roundCorner);
 
-    if (selected && !marked) fill(shape, theme_.hilitedBack);
+    const bool pictured =
+        selected && picture_.skin && picture_.skin->highlight &&
+        paintPicture(qtRect(row.highlightRect), [&](SkinPictures& pictures, QSize size) {
+          return pictures.highlightPicture(*picture_.skin->highlight, size, pixelScale_);
+        });
+    const bool flat = selected && !pictured;  // the theme's own selection
+    if (flat && !marked) fill(shape, theme_.hilitedBack);
     if (hovered && !selected && !(marked && theme_.builtIn)) fill(shape, theme_.hoverBack());
-    if (marked) paintWash(shape, selected);
+    if (marked) paintWash(shape, flat);
 
     RGBColor label = theme_.labelText;
     RGBColor body = theme_.text;
@@ -182,7 +220,7 @@ class PanelPainter {
     for (const CandidateRow::GlossLine& line : row.glossLines()) {
       text(line.text, qtRect(line.rect), glossFont_, gloss);
     }
-    if (marked) paintStar(row.markRect, selected);
+    if (marked) paintStar(row.markRect, flat);
   }
 
   // The recommended candidate, selected or not, stands on a gradient.
@@ -197,9 +235,7 @@ class PanelPainter {
     } else if (theme_.glass) {
       alpha = PanelGlass::washAlpha(theme_.appearance(), selected);
     } else if (!selected) {
-      const RGBColor back = theme_.background;
-      const double light = 0.2126 * back.red + 0.7152 * back.green + 0.0722 * back.blue;
-      alpha = light < 128 ? 0.26 : 0.13;
+      alpha = theme_.background.isDark() ? 0.26 : 0.13;
     }
     const uint8_t byte = PanelGlass::byte(alpha);
     fill(shape, diagonal(shape.boundingRect(), qtColor(from.withAlpha(byte)),
@@ -280,6 +316,7 @@ class PanelPainter {
   }
 
   QPainter& painter_;
+  const double pixelScale_ = painter_.device()->devicePixelRatioF();
   const PanelPicture& picture_;
   const CandidateWindowLayout& layout_;
   const Theme& theme_;

@@ -13,6 +13,8 @@ class QPainter;
 
 namespace kolva {
 
+class SkinPictures;
+
 inline QColor qtColor(RGBColor c) { return {c.red, c.green, c.blue, c.alpha}; }
 
 struct PanelPicture {
@@ -23,6 +25,9 @@ struct PanelPicture {
   CandidateHit hover = {};
   bool cursorEmphasized = false;
   std::optional<double> sparkleTime = {};
+  // Both or none.
+  const SkinLook* skin = nullptr;
+  SkinPictures* pictures = nullptr;
 };
 
 void paintPanel(QPainter& painter, const PanelPicture& picture);

@@ -32,12 +32,14 @@ CandidatePanelView::CandidatePanelView()
 }
 
 void CandidatePanelView::apply(const CandidateWindowLayout& layout, const Theme& theme,
-                               const CandidateStyle& style, PanelSurface surface) {
+                               const CandidateStyle& style, PanelSurface surface,
+                               SkinPictures* pictures) {
   if (layout.expandedOpen != layout_.expandedOpen) scrollPaging_.reset();
   layout_ = layout;
   theme_ = surface == PanelSurface::glass ? theme.forGlass() : theme;
   style_ = style;
   surface_ = surface;
+  pictures_ = theme.skinned && style.skin ? pictures : nullptr;
   if (layout_.rect(hover_) == Rect()) hover_ = {};
   update();
 }
@@ -62,7 +64,9 @@ void CandidatePanelView::paintEvent(QPaintEvent* event) {
                        .cornerRadius = cornerRadius(),
                        .hover = hover_,
                        .cursorEmphasized = cursorEmphasized_,
-                       .sparkleTime = sparkleTime_});
+                       .sparkleTime = sparkleTime_,
+                       .skin = pictures_ ? &*style_.skin : nullptr,
+                       .pictures = pictures_});
 }
 
 void CandidatePanelView::redraw(const Rect& rect, double margin) {

@@ -19,15 +19,18 @@
 
 namespace kolva {
 
+class SkinPictures;
+
 class CandidatePanelView : public QWidget {
  public:
   CandidatePanelView();
 
   CandidateWindowHandlers handlers;
 
-  // `theme` is the one to render with; on glass it becomes a glass theme here.
+  // `theme` is the one to render with; on glass it becomes a glass theme here. The
+  // pictures are those of the style's skin, and are used until the next call.
   void apply(const CandidateWindowLayout& layout, const Theme& theme, const CandidateStyle& style,
-             PanelSurface surface);
+             PanelSurface surface, SkinPictures* pictures);
   // The caret shows its full colour, because it has just moved.
   void setCursorEmphasized(bool emphasized);
 
@@ -54,6 +57,7 @@ class CandidatePanelView : public QWidget {
   Theme theme_;
   CandidateStyle style_;
   PanelSurface surface_ = PanelSurface::opaque;
+  SkinPictures* pictures_ = nullptr;  // only while a skin is drawn
   CandidateHit hover_;
   bool cursorEmphasized_ = false;
   PageScrollAccumulator scrollPaging_;

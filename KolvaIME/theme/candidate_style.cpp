@@ -82,6 +82,8 @@ CandidateStyle CandidateStyle::read(const JSONValue& root) {
   s.followSystem = flag(root, "theme_follow_system");
   s.skinApplied = flag(root, "skin_applied");
   s.skinGlass = flag(root, "skin_glass");
+  const JSONValue* look = root["skin_look"];
+  if (s.skinApplied && look) s.skin = SkinLook::read(*look);
   return s;
 }
 

@@ -2,8 +2,10 @@
 
 // How the candidate window looks, as the settings say it.
 
+#include <optional>
 #include <string>
 
+#include "KolvaIME/skins/skin_look.h"
 #include "KolvaIME/window/layout_config.h"
 
 namespace kolva {
@@ -20,6 +22,7 @@ struct CandidateStyle {
   bool followSystem = false;  // a light or a dark scheme, as the system is
   bool skinApplied = false;
   bool skinGlass = false;
+  std::optional<SkinLook> skin;  // only while one is applied
   LayoutConfig layout;
   bool learningMode = false;  // translations stand beside the candidates
 

@@ -23,6 +23,8 @@ struct RGBColor {
   RGBColor withAlpha(uint8_t newAlpha) const { return {red, green, blue, newAlpha}; }
   // `targetPercent` of the other colour, 0 to 100. Opaque.
   RGBColor mixed(RGBColor other, int targetPercent) const;
+  // Darker than the eye's middle grey.
+  bool isDark() const { return 0.2126 * red + 0.7152 * green + 0.0722 * blue < 128; }
   // Laid over an opaque colour. Opaque.
   RGBColor composited(RGBColor over) const;
 

@@ -1,5 +1,6 @@
 #include "KolvaIME/theme/theme.h"
 
+#include "KolvaIME/skins/skin_look.h"
 #include "KolvaIME/theme/candidate_style.h"
 #include "KolvaIME/theme/theme_catalog.h"
 
@@ -128,6 +129,39 @@ Theme Theme::forGlass() const {
     theme.hilitedBack = PanelGlass::veil(look, PanelGlass::selectionAlpha(look));
     theme.selectedCommentText = commentText.mixed(text, PanelGlass::selectedCommentMixPercent);
   }
+  return theme;
+}
+
+Theme Theme::applying(const SkinLook& skin, bool backgroundPicture) const {
+  Theme theme = *this;
+  const auto own = [&](const char* name, RGBColor otherwise) {
+    const RGBColor* color = skin.find(name);
+    return color ? *color : otherwise;
+  };
+  const auto over = [&](const char* name, RGBColor ground) -> std::optional<RGBColor> {
+    const RGBColor* color = skin.find(name);
+    return color ? std::optional(color->composited(ground)) : std::nullopt;
+  };
+  if (!skin.background || backgroundPicture) {
+    theme.background = own("background", background);
+    theme.border = own("border", border);
+    theme.hilitedBack = own("highlight_background", hilitedBack);
+  }
+  theme.preeditSeparator = over("preedit_separator", background).value_or(preeditSeparator);
+  theme.selectedLabelText = over("highlight_label", hilitedBack);
+  theme.selectedAnnotationText = over("highlight_comment", hilitedBack);
+  theme.hoverFill = own("hover_background", hoverBack());
+  theme.dividerFill = own("divider", preeditDivider());
+
+  RecommendationColors& recommended = theme.recommendation.emplace();
+  recommended.from = recommended.starFrom = own("recommend_start", {66, 133, 255});
+  recommended.to = recommended.starTo = own("recommend_end", {156, 104, 255});
+  recommended.selectedFrom = own("recommend_start", {52, 112, 240});
+  recommended.selectedTo = own("recommend_end", {128, 82, 236});
+  recommended.selectedStarFrom = recommended.selectedStarTo = {255, 255, 255, 245};
+  recommended.washOpacity = background.isDark() ? 0.26 : 0.13;
+  theme.dark = skin.dark;
+  theme.skinned = true;
   return theme;
 }
 

@@ -12,6 +12,7 @@
 namespace kolva {
 
 struct CandidateStyle;
+struct SkinLook;
 class ThemeCatalog;
 
 // The recommended candidate: the two ends of its gradients, for the text and for
@@ -84,6 +85,9 @@ struct Theme {
   RGBColor preeditDivider() const;
 
   Theme forGlass() const;
+  // Dressed in a skin. Its colours for the box suit its background picture, so that they
+  // stay away where that cannot be drawn.
+  Theme applying(const SkinLook& skin, bool backgroundPicture) const;
   Theme forRendering(const std::optional<HighContrastPalette>& palette) const;
 
   bool operator==(const Theme&) const = default;

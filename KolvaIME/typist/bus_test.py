@@ -316,11 +316,35 @@ class Sound:
         return self.control("load-module", "module-null-sink", "sink_name=" + name)
 
     def speak(self, name):
+        """Until the answer is killed or has said all."""
         return subprocess.Popen(["paplay", "--device=" + name, self.speech], env=self.environment)
 
     def close(self):
         self.server.terminate()
         self.server.wait(LIMIT)
+
+
+class Notices:
+    """What the desktop is asked to show people."""
+
+    def __init__(self, session):
+        self.monitor = subprocess.Popen(
+            ["dbus-monitor", "interface=org.freedesktop.Notifications"],
+            env=session.environment, stdout=subprocess.PIPE, text=True)
+        self.heard = ""
+        threading.Thread(target=self.listen, daemon=True).start()
+
+    def listen(self):
+        for line in self.monitor.stdout:
+            self.heard += line
+
+    def wait(self, text):
+        until(text, lambda: text in self.heard)
+        self.heard = ""
+
+    def close(self):
+        self.monitor.kill()
+        self.monitor.wait(LIMIT)
 
 
 def install_speech_model(session):
@@ -349,11 +373,13 @@ def install_speech_model(session):
 
 
 def test_voice(session):
-    """Speech becomes text in the field; a pause ends it."""
+    """Speech becomes text in the field; a pause ends it. The microphone falls silent, is
+    suspended and is unplugged: people are told, and nothing hangs."""
     if not install_speech_model(session):
         return
     sound = Sound(session)
-    sound.add_microphone("desk")
+    desk = sound.add_microphone("desk")
+    notices = Notices(session)
     session.start_kolva()
     field = session.field()
 
@@ -365,7 +391,35 @@ def test_voice(session):
         tap()
         until("the text", lambda: "zh itn 你好。" in "".join(field.do("wait")))
         voice.kill()
+
+        tap()
+        notices.wait("No speech detected")
+
+        sound.control("suspend-sink", "desk", "1")
+        tap()
+        field.do(f"key a {0xFF1B} 1 0")  # Escape: at once, so that the next one can begin
+        tap()
+        notices.wait("The microphone cannot be used")
+        sound.control("suspend-sink", "desk", "0")
+
+        field.do("type a  ")
+        before = field.text()
+        tap()
+        voice = sound.speak("desk")
+        time.sleep(1)
+        other = sound.add_microphone("headset")
+        sound.control("unload-module", desk)
+        voices = [voice, sound.speak("headset")]
+        until("the text of both", lambda: "zh itn" in "".join(field.do("wait")))
+        for voice in voices:
+            voice.kill()
+        assert before in field.text()
+
+        sound.control("unload-module", other)
+        tap()
+        notices.wait("No microphone found")
     finally:
+        notices.close()
         sound.close()
     field.close()
 
@@ -408,12 +462,47 @@ def measure_speed(session):
     field.close()
 
 
+def measure_dictation(session):
+    """From the key to the sign that Kolva listens, and what listening costs."""
+    if not install_speech_model(session):
+        return print("there is no speech detector")
+    sound = Sound(session)
+    sound.add_microphone("desk")
+    session.start_kolva()
+    field = session.field()
+    program = session.program()
+
+    def used():
+        with open(f"/proc/{program}/stat") as stat:
+            return sum(map(int, stat.read().rsplit(")", 1)[1].split()[11:13]))
+    for name in ("first", "second", "third"):
+        voice = sound.speak("desk")
+        time.sleep(0.5)
+        field.do(f"key a {0xFFE2} 54 0")
+        field.do(f"key a {0xFFE2} 54 {0x40000001}")
+        start = time.monotonic()
+        while not any("🎤" in line for line in field.last):
+            field.do("text a")
+        shown = time.monotonic() - start
+        time.sleep(0.5)
+        before = used()
+        time.sleep(3)
+        print(f"{name} dictation: listens after {shown * 1000:.0f} ms, "
+              f"{(used() - before) / 3:.1f} % of a core while it does")
+        field.do(f"key a {0xFF1B} 1 0")
+        voice.kill()
+        field.do("wait")
+    sound.close()
+    field.close()
+
+
 if __name__ == "__main__":
     contents, typist, *names = sys.argv[1:]
     for name in names or [n[5:] for n in globals() if n.startswith("test_")]:
         session = Session(os.path.abspath(contents), os.path.abspath(typist))
         try:
-            (measure_speed if name == "speed" else globals()["test_" + name])(session)
+            measures = {"speed": measure_speed, "dictation": measure_dictation}
+            (measures.get(name) or globals()["test_" + name])(session)
         except BaseException:
             if session.kolva:
                 sys.stderr.write(open(session.log).read()[-6000:])

@@ -154,6 +154,9 @@ AppContext::AppContext(const std::vector<std::string>& arguments) {
       optionValue(arguments, "--ui-dir").value_or(bundle + "/Contents/Resources/ui"));
   parts_.text->follow(parts_.model);
   makeDataParts(arguments, bundle, dataFolder);
+  parts_.skins = std::make_shared<SkinController>(
+      SkinController::Parts{parts_.model, parts_.skinTool, parts_.staging, parts_.folder,
+                            desktop::openWithDesktop, [this] { return appearance_.isDark(); }});
   // The characters' readings lie among the input method's data.
   parts_.search = std::make_shared<SearchController>(fs::path(bundle).parent_path().parent_path() /
                                                      "Resources/data/uv_chars.tsv");

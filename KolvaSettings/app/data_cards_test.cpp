@@ -6,6 +6,7 @@
 #include <deque>
 
 #include "KolvaSettings/app/window_fixture.h"
+#include "KolvaSettings/logic/fakes/fake_backend.h"
 #include "KolvaSettings/logic/packs/test_network.h"
 #include "KolvaSettings/logic/packs/test_release.h"
 #include "KolvaSettings/ui/parts/prompt.h"
@@ -108,7 +109,7 @@ TEST_F(DataCards, AMoveIsConfirmedAndShown) {
   QTest::qWait(20);
   picture(page.get(), "data");
   const auto buttons = page->findChildren<QPushButton*>();
-  EXPECT_TRUE(buttons.at(0)->isEnabled());
+  EXPECT_TRUE(QTest::qWaitFor([&] { return buttons.at(0)->isEnabled(); }, 30000));
   EXPECT_FALSE(buttons.at(1)->isEnabled());
 
   parts.dataFolder->choose("/data/words");
@@ -122,18 +123,14 @@ TEST_F(DataCards, AMoveIsConfirmedAndShown) {
   ASSERT_TRUE(QTest::qWaitFor(
       [&] { return parts.dataFolder->progress().key == "general.data_progress"; }, 30000));
   QTest::qWait(20);
-  EXPECT_FALSE(buttons.at(0)->isEnabled());
+  EXPECT_TRUE(QTest::qWaitFor([&] { return !buttons.at(0)->isEnabled(); }, 30000));
   picture(page.get(), "data-moving");
   transport->answer = R"({"succeeded":true,"last_move":{"id":7,"state":"done"}})";
   ASSERT_TRUE(QTest::qWaitFor([&] { return !parts.dataFolder->isMoving(); }, 30000));
 }
 
 TEST_F(DataCards, ABackupGoesThroughItsQuestions) {
-  const std::unique_ptr<Page> page([&] {
-    auto* made = new Page(parts.say("nav.dictionary"));
-    addBackupCard(parts, *made);
-    return show(made);
-  }());
+  const std::unique_ptr<Page> page(show(makeDictionaryPage(parts)));
   const std::string file = folder / "a.kolva-backup";
   parts.backup->exportTo(file);
   ASSERT_NE(question(page.get()), nullptr);
@@ -154,6 +151,19 @@ TEST_F(DataCards, ABackupGoesThroughItsQuestions) {
                parts.backup->prompt()->kind == BackupController::Prompt::Kind::imported;
       },
       30000));
+}
+
+TEST_F(DataCards, WhatWasLearnedIsForgottenAfterAYes) {
+  const std::unique_ptr<Page> page(show(makeDictionaryPage(parts)));
+  picture(page.get(), "dictionary");
+  auto* clear = page->findChild<Row*>("clear-learning")->findChild<QPushButton*>();
+  for (const int button : {1, 0}) {
+    QTest::mouseClick(clear, Qt::LeftButton);
+    EXPECT_TRUE(context.fake()->performedActions.empty());
+    QTest::mouseClick(question(page->window())->buttons().at(button), Qt::LeftButton);
+    QTest::qWait(20);
+  }
+  ASSERT_TRUE(QTest::qWaitFor([&] { return !context.fake()->performedActions.empty(); }, 30000));
 }
 
 TEST_F(DataCards, DiagnosticsAreListedBeforeTheyAreSaved) {

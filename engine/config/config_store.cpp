@@ -24,10 +24,6 @@ bool refuse(uint64_t* out, int error, const std::string& problem) {
   return finish(out, error);
 }
 
-std::string serialize(const json& document) {
-  return document.dump(4, ' ', false, json::error_handler_t::replace);
-}
-
 // What is wrong with the text, or nothing.
 std::string parse_settings(const std::string& text, json* out) {
   if (json_nesting(text) > kMaxSettingsDepth) return "the new settings are nested too deeply";
@@ -82,7 +78,7 @@ bool ConfigStore::initialize(const std::string& package_path, const std::string&
   package_settings_path = package_path;
   user_settings_path = user_path;
   themes_path = themes;
-  text = serialize(document);
+  text = json_values::serialize(document);
   if (!build_effective_config(text, config, error, failure)) return false;
   user_settings_text = std::move(text);
   return finish(error, 0);
@@ -151,7 +147,7 @@ bool ConfigStore::prepare_update(const std::vector<ConfigMutation>& mutations,
   }
 
   PreparedConfigUpdate prepared;
-  prepared.user_settings = serialize(document);
+  prepared.user_settings = json_values::serialize(document);
   // With its final line feed, the file must be one that the next start reads.
   if (prepared.user_settings.size() >= kMaxUserSettingsBytes &&
       prepared.user_settings != user_settings_text) {

@@ -9,6 +9,8 @@
 #include <filesystem>
 #include <fstream>
 
+#include "engine/skins/skin_status.h"
+#include "engine/skins/test_pictures.h"
 #include "platform/data_folders.h"
 #include "platform/files.h"
 #include "platform/json.h"
@@ -223,6 +225,47 @@ TEST_F(ConfigStoreTest, DressesTheWindowAndKeepsTheLookOfASkinThatBreaks) {
   ASSERT_TRUE(patch(R"({"skin":""})"));
   EXPECT_FALSE(config->skin_applied);
   EXPECT_EQ(status()["id"], "");
+}
+
+TEST_F(ConfigStoreTest, LeavesOutThePicturesThatEndedTheProgram) {
+  const std::string skin = folder / "skins/ink/";
+  std::filesystem::create_directories(skin);
+  std::ofstream(skin + "a.png") << plain_png(3, 2, "1234");
+  std::ofstream(skin + "skin.json") << R"({"schema_version":1,"name":"墨","candidate":{
+      "colors":{"background":"#00000080"},"background_image":{"src":"a.png","slice":[0,0,0,0]}}})";
+  std::string checked;
+  const auto restart = [&](ConfigStore* started) {
+    checked.clear();
+    started->set_skin_image_check([&](const SkinPackage& package, std::string*) {
+      checked = package.image_signature;
+      return true;
+    });
+    return start(started);
+  };
+  std::ofstream(user_file) << R"({"skin":"ink"})";
+  ASSERT_TRUE(restart(&store));
+  ASSERT_NE(checked, "");
+  EXPECT_TRUE(config->skin_package->horizontal.background_image);
+
+  const std::string marker = local_data_path("skin_loading");
+  std::ofstream(marker) << checked;
+  ConfigStore after_crash;
+  ASSERT_TRUE(restart(&after_crash));
+  EXPECT_EQ(checked, "");
+  const SkinPackage& bare = *config->skin_package;
+  EXPECT_TRUE(bare.images_disabled);
+  EXPECT_FALSE(bare.horizontal.background_image);
+  EXPECT_EQ(bare.horizontal.colors.background, (SkinColor{127, 127, 127, 255}));
+  SkinStatus status;
+  ASSERT_TRUE(read_skin_status(local_data_path("skin_status.json"), &status));
+  EXPECT_TRUE(status.ok && status.images_disabled);
+
+  std::filesystem::last_write_time(
+      skin + "a.png", std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
+  ConfigStore after_repair;
+  ASSERT_TRUE(restart(&after_repair));
+  EXPECT_NE(checked, "");
+  EXPECT_FALSE(config->skin_package->images_disabled);
 }
 
 }  // namespace

@@ -51,4 +51,10 @@ void read(const Json& object, const char* key, std::string* out) {
   if (value && value->is_string()) *out = value->template get<std::string>();
 }
 
+// A document as files and clients get it. Replaces what is not UTF-8 rather than throwing.
+template <class Json>
+std::string serialize(const Json& document) {
+  return document.dump(4, ' ', false, Json::error_handler_t::replace);
+}
+
 }  // namespace mivora::json_values

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "engine/config/config.h"
+#include "engine/config/json_values.h"
 #include "engine/config/settings_keys.h"
 #include "engine/spelling/fuzzy_groups.h"
 #include "engine/spelling/pinyin_schemes.h"
@@ -113,17 +114,12 @@ json build_config_json(const Config& config) {
   return document;
 }
 
-// Replaces what is not UTF-8 rather than throwing.
-std::string serialize(const json& document) {
-  return document.dump(4, ' ', false, json::error_handler_t::replace);
-}
-
 }  // namespace
 
 std::string Config::to_user_json() const {
   json document = build_config_json(*this);
   document["diagnostics"]["trace_mode"] = diagnostic_trace_mode_name(diagnostics.trace_mode);
-  return serialize(document);
+  return json_values::serialize(document);
 }
 
 std::string Config::to_runtime_json() const {
@@ -137,7 +133,7 @@ std::string Config::to_runtime_json() const {
     json& scheme = schemes[key];
     for (const SchemeColorKey& color : kSchemeColorKeys) scheme[color.name] = colors.*color.member;
   }
-  return serialize(document);
+  return json_values::serialize(document);
 }
 
 }  // namespace mivora

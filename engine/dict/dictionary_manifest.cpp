@@ -17,6 +17,7 @@
 #include "platform/data_folders.h"
 #include "platform/files.h"
 #include "platform/json.h"
+#include "platform/retry.h"
 #include "platform/sha256.h"
 #include "platform/user_files.h"
 
@@ -64,10 +65,6 @@ bool is_safe_manifest_path(std::string_view path) {
     if (end == path.npos) return true;
     path.remove_prefix(end + 1);
   }
-}
-
-bool is_sha256(const std::string& text) {
-  return text.size() == 64 && text.find_first_not_of("0123456789abcdefABCDEF") == std::string::npos;
 }
 
 // Reads members over their defaults and remembers the first of a wrong type.
@@ -156,7 +153,8 @@ std::string find_fault(const DictionaryManifest& manifest, const std::vector<std
     if (!is_safe_manifest_path(file.path)) {
       return "manifest file path is not relative: " + file.path;
     }
-    if (!is_sha256(file.sha256)) return "manifest sha256 is invalid: " + file.path;
+    if (!kolva::platform::is_sha256_hex(ascii_lower(file.sha256)))
+      return "manifest sha256 is invalid: " + file.path;
     if (std::find(roles.begin(), roles.end(), file.role) != roles.end()) wanted->push_back(&file);
   }
   return "";
@@ -238,20 +236,13 @@ std::string check_by_path(const DictionaryManifestFile& file) {
   return check_hash(file, hash);
 }
 
-template <typename Call>
-auto retried(Call call) {
-  auto result = call();
-  while (result < 0 && errno == EINTR) result = call();
-  return result;
-}
-
 bool hash_descriptor(int fd, uint64_t size, std::string* hex) {
   std::vector<char> block(1 << 20);
   kolva::platform::Sha256 hash;
   for (uint64_t done = 0; done < size;) {
     const size_t piece = std::min<uint64_t>(block.size(), size - done);
-    const ssize_t got =
-        retried([&] { return ::pread(fd, block.data(), piece, static_cast<off_t>(done)); });
+    const ssize_t got = kolva::platform::retried(
+        [&] { return ::pread(fd, block.data(), piece, static_cast<off_t>(done)); });
     if (got <= 0) return false;
     hash.update(block.data(), static_cast<size_t>(got));
     done += static_cast<uint64_t>(got);
@@ -327,7 +318,7 @@ bool open_validated_dictionary_files(const DictionaryManifest& manifest,
   files->clear();
   const bool valid = validate(manifest, required_roles, error, [&](const auto& wanted) {
     for (const DictionaryManifestFile* file : wanted) {
-      const int fd = retried(
+      const int fd = kolva::platform::retried(
           [&] { return ::open(file->full_path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC); });
       files->files_.push_back({file->full_path, fd, file->size});
     }

@@ -54,7 +54,7 @@ SwitchAction caps_lock_action(SwitchAction action) {
   }
 }
 
-void show_as_typed(Context& context) {
+void drop_candidates(Context& context) {
   context.clear_translation();
   context.reset_pagination();
 }
@@ -119,7 +119,7 @@ void AsciiComposer::flip() { set_ascii_mode_from_switch(!ascii_mode); }
 // False when the typed aux code has no room as text.
 bool AsciiComposer::turn_into_inline_ascii(Context& context, bool remember) {
   if (!context.composition.aux_fits_as_text()) return false;
-  if (context.enter_inline_ascii(remember)) show_as_typed(context);
+  if (context.enter_inline_ascii(remember)) drop_candidates(context);
   return true;
 }
 
@@ -194,7 +194,7 @@ InlineAsciiResult AsciiComposer::process_inline_ascii_composition(const KeyEvent
         !context.start_composition(CompositionScheme::english, std::string(1, character), 1)) {
       return InlineAsciiResult::not_handled;
     }
-    show_as_typed(context);
+    drop_candidates(context);
     return InlineAsciiResult::handled;
   }
 
@@ -213,7 +213,7 @@ InlineAsciiResult AsciiComposer::process_inline_ascii_composition(const KeyEvent
   if (!context.edit_preedit(key)) {
     if (typed == 0) return InlineAsciiResult::not_handled;
     context.insert_preedit(character);
-    show_as_typed(context);
+    drop_candidates(context);
     context.commit_source = CommitSource::raw;
     return InlineAsciiResult::handled;
   }

@@ -61,7 +61,9 @@ ProcessResult Engine::process_mode_key(KeyPress& press) {
     }
     if ((first && finalize_selection(CandidateEntry(*first))) ||
         context_.finalize_raw(CommitSource::raw)) {
-      const std::string letters = rest + static_cast<char>(press.key.vk - 'A' + 'a');
+      const bool capital = press.has(kShiftModifier) && !press.has(kCapsLockModifier);
+      const std::string letters =
+          rest + static_cast<char>(capital ? press.key.vk : press.key.vk - 'A' + 'a');
       context_.start_composition(CompositionScheme::pinyin, letters, letters.size());
       context_.clear_translation();
       press.auto_committed = true;

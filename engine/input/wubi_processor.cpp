@@ -29,8 +29,9 @@ ProcessResult WubiProcessor::process_key(const KeyEvent& key, Context& context) 
     if (context.request_candidate_selection(std::max(context.translation.highlight, 0))) {
       return ProcessResult::candidate_selected;
     }
-    context.reset();
-    return ProcessResult::accepted;
+    // Nothing that was typed is lost.
+    return context.finalize_raw(CommitSource::raw) ? ProcessResult::committed
+                                                   : ProcessResult::accepted;
   }
   const int digit = digit_index(key.vk);
   if (digit >= 0 && (digit < 9 || context.selectable_candidate_count() > 9)) {

@@ -83,15 +83,12 @@ bool DisabledSystemLexicon::merge_contents_and_save(const std::string& text,
     path = path_;
     current = serialize_entries(entries_);
   }
-  UserDataMergeResult merge;
-  if (path.empty() ||
-      !merge_lexicon_resource_contents(LexiconResource::disabled_system_lexicon, kind_, current,
-                                       text, &merge) ||
-      !write_user_data_file_atomically(path, merge.contents)) {
+  const auto any = [](const std::string&) { return true; };
+  if (!merge_lexicon_file(LexiconResource::disabled_system_lexicon, kind_, path, current, text, any,
+                          result)) {
     return false;
   }
-  publish(parse(merge.contents), path);
-  *result = std::move(merge);
+  publish(parse(result->contents), path);
   return true;
 }
 

@@ -13,6 +13,7 @@
 #include "engine/lexicon/manual_candidate_order.h"
 #include "engine/lexicon/text_fields.h"
 #include "engine/lexicon/user_lexicon.h"
+#include "platform/user_files.h"
 
 namespace mivora {
 namespace {
@@ -256,6 +257,19 @@ bool merge_lexicon_resource_contents(LexiconResource resource, UserDictKind kind
   // The store takes over only what it could load again.
   if (!fits || !valid_contents(resource, kind, merged.contents)) return false;
   *result = std::move(merged);
+  return true;
+}
+
+bool merge_lexicon_file(LexiconResource resource, UserDictKind kind, const std::string& path,
+                        std::string_view current, std::string_view restored,
+                        const std::function<bool(const std::string&)>& accept,
+                        UserDataMergeResult* result) {
+  UserDataMergeResult merge;
+  if (path.empty() || !merge_lexicon_resource_contents(resource, kind, current, restored, &merge) ||
+      !accept(merge.contents) || !write_user_data_file_atomically(path, merge.contents)) {
+    return false;
+  }
+  *result = std::move(merge);
   return true;
 }
 

@@ -2,9 +2,11 @@
 
 // Merges a restored file into the text of the store that it belongs to. A usable
 // restored record wins over the current one of the same identity; a bad one is
-// counted and never costs a current record. No file is touched.
+// counted and never costs a current record.
 
 #include <cstdint>
+#include <functional>
+#include <string>
 #include <string_view>
 
 #include "engine/lexicon/user_dict_types.h"
@@ -23,5 +25,12 @@ enum class LexiconResource : int32_t {
 bool merge_lexicon_resource_contents(LexiconResource resource, UserDictKind kind,
                                      std::string_view current, std::string_view restored,
                                      UserDataMergeResult* result);
+
+// The same into the store's own file: nothing is written, and `result` stays as it is, unless
+// `accept` takes the merged text.
+bool merge_lexicon_file(LexiconResource resource, UserDictKind kind, const std::string& path,
+                        std::string_view current, std::string_view restored,
+                        const std::function<bool(const std::string&)>& accept,
+                        UserDataMergeResult* result);
 
 }  // namespace mivora

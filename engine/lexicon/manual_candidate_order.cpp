@@ -131,17 +131,15 @@ bool ManualCandidateOrder::merge_contents_and_save(const std::string& text,
     path = path_;
     current = serialize(orders_);
   }
-  UserDataMergeResult merge;
   Orders orders;
-  if (path.empty() ||
-      !merge_lexicon_resource_contents(LexiconResource::manual_candidate_order, kind_, current,
-                                       text, &merge) ||
-      !parse_contents(merge.contents, kind_, &orders) ||
-      !write_user_data_file_atomically(path, merge.contents)) {
+  const auto parsed = [&](const std::string& merged) {
+    return parse_contents(merged, kind_, &orders);
+  };
+  if (!merge_lexicon_file(LexiconResource::manual_candidate_order, kind_, path, current, text,
+                          parsed, result)) {
     return false;
   }
-  publish(std::move(orders), path, version_of(merge.contents));
-  *result = std::move(merge);
+  publish(std::move(orders), path, version_of(result->contents));
   return true;
 }
 

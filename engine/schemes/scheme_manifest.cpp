@@ -7,6 +7,7 @@
 #include "formats/scheme_ref.h"
 #include "formats/visible_text.h"
 #include "platform/json.h"
+#include "platform/sha256.h"
 
 namespace mivora {
 namespace {
@@ -77,10 +78,6 @@ bool check_structure(std::string_view text, SchemeReport* report) {
   }
   report->error("scheme.err_json", std::move(args), kFileName);
   return false;
-}
-
-bool is_sha256(const std::string& text) {
-  return text.size() == 64 && text.find_first_not_of("0123456789abcdef") == std::string::npos;
 }
 
 bool distinct_letters(std::string_view text) {
@@ -351,7 +348,8 @@ void ManifestReader::read_aux_code(const Json& section) {
     if (options_.origin == SchemeOrigin::builtin) {
       field_error(child(path, "data_sha256"), "a built-in scheme must give its data's hash");
     }
-  } else if (const Json hash = field("data_sha256"); hash.is_string() && is_sha256(hash)) {
+  } else if (const Json hash = field("data_sha256");
+             hash.is_string() && kolva::platform::is_sha256_hex(hash.get<std::string>())) {
     spec.data_sha256 = hash;
   } else {
     field_error(child(path, "data_sha256"), "64 lowercase hex digits");

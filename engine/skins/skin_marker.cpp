@@ -1,5 +1,8 @@
 #include "engine/skins/skin_marker.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <mutex>
 #include <vector>
@@ -23,9 +26,14 @@ Guard& guard() {
 
 bool is_path(const std::string& path) { return !path.empty() && path.find('\0') == path.npos; }
 
-// A failure is ignored: the guard then protects less, and nothing breaks.
+// It need only outlive the process, so that nothing waits for the disk: this may happen
+// while a person types. A failure is ignored: the guard then protects less.
 void write(const std::string& path, const std::string& signature) {
-  if (is_path(path)) kolva::platform::write_file_atomically(path, signature);
+  if (!is_path(path)) return;
+  const int fd = ::open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0600);
+  if (fd < 0) return;
+  [[maybe_unused]] const ssize_t written = ::write(fd, signature.data(), signature.size());
+  ::close(fd);
 }
 
 }  // namespace

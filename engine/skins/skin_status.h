@@ -10,6 +10,8 @@
 
 namespace mivora {
 
+inline constexpr const char* kSkinStatusName = "skin_status.json";
+
 struct SkinStatus {
   std::string id;                // empty: no skin is chosen
   bool ok = false;               // nothing went wrong

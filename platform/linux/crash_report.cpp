@@ -324,7 +324,12 @@ void write_crash_reports(const std::string& identifier, const std::string& versi
   struct sigaction action {};
   action.sa_sigaction = handle;
   action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_RESETHAND;
-  for (const Signal& signal : kSignals) ::sigaction(signal.number, &action, nullptr);
+  for (const Signal& signal : kSignals) {
+    struct sigaction old {};
+    ::sigaction(signal.number, nullptr, &old);
+    const bool is_free = (old.sa_flags & SA_SIGINFO) == 0 && old.sa_handler == SIG_DFL;
+    if (is_free) ::sigaction(signal.number, &action, nullptr);
+  }
 }
 
 }  // namespace kolva::platform

@@ -14,6 +14,7 @@
 #include "platform/directories.h"
 #include "platform/linux/process_table.h"
 #include "platform/preferences.h"
+#include "platform/retry.h"
 #include "service/datamove/data_folder.h"
 #include "service/datamove/move_status.h"
 #include "service/service_log.h"
@@ -50,13 +51,6 @@ class Descriptor {
   int fd_;
 };
 
-template <typename Call>
-auto retried(Call call) {
-  auto result = call();
-  while (result < 0 && errno == EINTR) result = call();
-  return result;
-}
-
 // Some file systems cannot flush folders; then there is nothing to wait for.
 bool flush_folder(const std::string& folder) {
   const Descriptor fd(folder, O_RDONLY | O_DIRECTORY);
@@ -71,7 +65,7 @@ bool copy_quarantine(int from, int to) {
 
 bool write_all(int fd, const char* bytes, size_t size) {
   while (size > 0) {
-    const ssize_t written = retried([&] { return ::write(fd, bytes, size); });
+    const ssize_t written = kolva::platform::retried([&] { return ::write(fd, bytes, size); });
     if (written <= 0) return false;
     bytes += written;
     size -= written;
@@ -82,7 +76,8 @@ bool write_all(int fd, const char* bytes, size_t size) {
 bool copy_bytes(int from, int to, const std::atomic<bool>& cancel, int64_t* total) {
   std::vector<char> piece(kPiece);
   while (!cancel) {
-    const ssize_t got = retried([&] { return ::read(from, piece.data(), piece.size()); });
+    const ssize_t got =
+        kolva::platform::retried([&] { return ::read(from, piece.data(), piece.size()); });
     if (got <= 0) return got == 0;
     if (!write_all(to, piece.data(), got)) return false;
     *total += got;

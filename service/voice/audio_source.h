@@ -17,6 +17,7 @@ class AudioSource {
   // Called on a thread of the source, never after stop() has returned, and not for
   // stop() itself: a callback doesn't stop its own source.
   struct Sink {
+    std::function<void()> on_open;  // from now on it hears
     std::function<void(const float* samples, size_t count)> on_samples;
     std::function<void(Status)> on_failure;  // at most once
   };

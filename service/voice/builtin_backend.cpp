@@ -52,9 +52,10 @@ void BuiltinBackend::finish(const VoiceSession& session, std::vector<float> samp
   done({std::move(text), std::nullopt});
 }
 
-void BuiltinBackend::idle(steady_clock::time_point now) {
+bool BuiltinBackend::idle(steady_clock::time_point now, bool may) {
   constexpr std::chrono::minutes kKeptLoaded(10);
-  if ((sense_ || qwen_) && now - last_used_ > kKeptLoaded) unload();
+  if (may && (sense_ || qwen_) && now - last_used_ > kKeptLoaded) unload();
+  return sense_ || qwen_;
 }
 
 void BuiltinBackend::forget_lost_recognizer() {

@@ -16,7 +16,7 @@ class BuiltinBackend : public VoiceBackend {
             std::string* text) override;
   void finish(const VoiceSession& session, std::vector<float> samples,
               const VoiceDeadline& deadline, Done done) override;
-  void idle(std::chrono::steady_clock::time_point now) override;
+  bool idle(std::chrono::steady_clock::time_point now, bool may) override;
   void forget_lost_recognizer() override;
 
  private:

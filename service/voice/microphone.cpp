@@ -126,6 +126,7 @@ class Microphone : public AudioSource {
     if (state == PA_STREAM_READY) {
       // The next loss is one of its own.
       opened_ = true;
+      if (sink_.on_open) sink_.on_open();
     } else if (state == PA_STREAM_FAILED || state == PA_STREAM_TERMINATED) {
       const bool none = pa.pa_context_errno(context_) == PA_ERR_NOENTITY;
       close_stream();

@@ -52,7 +52,9 @@ class VoiceBackend {
   virtual bool step(const VoiceSession&, const std::vector<float>&, std::string*) { return false; }
   virtual void finish(const VoiceSession& session, std::vector<float> samples,
                       const VoiceDeadline& deadline, Done done) = 0;
-  virtual void idle(std::chrono::steady_clock::time_point) {}
+  // Now and then. True while it holds what it would give up when it isn't used; `may`
+  // it do so now?
+  virtual bool idle(std::chrono::steady_clock::time_point, bool /*may*/) { return false; }
   virtual void forget_lost_recognizer() {}
   // Hears the sound as it is recorded.
   virtual bool live() { return false; }

@@ -19,7 +19,7 @@ struct VoiceListener {
   // A window is 512 samples, 32 ms.
   std::function<void(float level, bool speech)> on_level;
   std::function<void(const float* samples, size_t count, bool speech)> on_window;
-  std::function<void()> on_first_audio;
+  std::function<void()> on_open;        // the microphone hears
   std::function<void(Error)> on_error;  // either this
   std::function<void()> on_full;        // or this, once
   std::function<bool()> still_wanted;   // asked before the microphone opens
@@ -27,14 +27,14 @@ struct VoiceListener {
   int64_t stall_ms = 1500;              // and that makes a finished one useless
 };
 
-// What load_detector() says when people have installed no speech model.
-inline constexpr char kNoVoiceModel[] = "model not installed";
-
 class VoiceInput {
  public:
   virtual ~VoiceInput() = default;
-  virtual bool load_detector(const Config& config, std::string* error) = 0;
+  // False when people have installed no speech model.
+  virtual bool has_detector(const Config& config) = 0;
   virtual void start(int seconds, VoiceListener listener) = 0;
+  // After start(): people speak already, and what they say waits for it.
+  virtual bool load_detector(const Config& config, std::string* error) = 0;
   // Waits for the end; the samples are the caller's then. `heard`: there was speech.
   virtual std::vector<float> stop(bool* heard) = 0;
   virtual std::vector<float> snapshot() = 0;

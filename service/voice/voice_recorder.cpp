@@ -43,7 +43,6 @@ VoiceListener::Error error_of(AudioSource::Status status) {
 // Callbacks of the sound hold data_mutex; state_mutex may be taken with it, never the
 // other way round. The recording thread alone opens and stops the source.
 struct VoiceRecorder::Impl {
-  SpeechDetector* detector = nullptr;
   VoiceListener listener;
   AudioSourceFactory make_source;
   std::thread thread;
@@ -51,8 +50,9 @@ struct VoiceRecorder::Impl {
   std::mutex data_mutex;
   size_t most_samples = 0;
   std::vector<float> samples;
-  std::vector<float> pending;  // less than a window, not looked at yet
-  bool audio_started = false;
+  std::vector<float> pending;  // not looked at yet
+  bool has_detector = false;
+  SpeechDetector* detector = nullptr;
 
   mutable std::mutex state_mutex;
   std::condition_variable changed;
@@ -80,7 +80,6 @@ void VoiceRecorder::Impl::deliver(const float* sound, size_t count) {
       last_audio = Clock::now();
       has_audio = true;
     }
-    if (!std::exchange(audio_started, true) && listener.on_first_audio) listener.on_first_audio();
     const size_t taken = std::min(count, most_samples - samples.size());
     samples.insert(samples.end(), sound, sound + taken);
     look_at(sound, taken);
@@ -95,6 +94,7 @@ void VoiceRecorder::Impl::deliver(const float* sound, size_t count) {
 
 void VoiceRecorder::Impl::look_at(const float* sound, size_t count) {
   pending.insert(pending.end(), sound, sound + count);
+  if (!has_detector) return;
   size_t at = 0;
   for (; pending.size() - at >= kDetectorWindow; at += kDetectorWindow) {
     const float* window = pending.data() + at;
@@ -119,6 +119,10 @@ void VoiceRecorder::Impl::record() {
   Status started = Status::failed;
   if (source) {
     started = source->start({
+        .on_open =
+            [this] {
+              if (listener.on_open) listener.on_open();
+            },
         .on_samples = [this](const float* sound, size_t count) { deliver(sound, count); },
         .on_failure = [this](Status why) { end(why == Status::ok ? Status::failed : why); },
     });
@@ -151,21 +155,27 @@ void VoiceRecorder::Impl::record() {
 VoiceRecorder::VoiceRecorder() : impl_(std::make_unique<Impl>()) {}
 VoiceRecorder::~VoiceRecorder() { stop(nullptr); }
 
-void VoiceRecorder::start(const AudioSourceFactory& source, SpeechDetector* detector, int seconds,
-                          VoiceListener listener) {
+void VoiceRecorder::start(const AudioSourceFactory& source, int seconds, VoiceListener listener) {
   stop(nullptr);
   if (listener.still_wanted && !listener.still_wanted()) return;
   Impl& own = *impl_;
-  own.detector = detector;
-  if (detector) detector->reset();
+  own.has_detector = false;
+  own.detector = nullptr;
   own.listener = std::move(listener);
   own.make_source = source;
   own.most_samples = static_cast<size_t>(std::max(seconds, 1)) * kSamplesPerSecond;
-  own.audio_started = false;
   own.done = own.full = own.stalled = own.has_audio = false;
   own.status = AudioSource::Status::ok;
   own.last_audio = Clock::now();
   own.thread = std::thread([&own] { own.record(); });
+}
+
+void VoiceRecorder::set_detector(SpeechDetector* detector) {
+  if (detector) detector->reset();
+  std::lock_guard lock(impl_->data_mutex);
+  impl_->detector = detector;
+  impl_->has_detector = true;
+  impl_->look_at(nullptr, 0);
 }
 
 std::vector<float> VoiceRecorder::stop(bool* heard) {
@@ -212,20 +222,29 @@ bool VoiceRecorder::stalled() const {
 
 bool VoiceRecorder::recording() const { return impl_->thread.joinable(); }
 
-bool RecorderInput::load_detector(const Config& config, std::string* error) {
-  std::string path;
+namespace {
+
+// Every speech model brings one; that of the chosen model comes first.
+std::string find_detector(const Config& config) {
   for (const VoiceModel model :
        {parse_voice_model(config.model), VoiceModel::SenseVoice, VoiceModel::Qwen3Asr}) {
     InstalledModel installed;
-    if (path.empty() && find_installed(model, &installed)) path = installed.vad;
+    if (find_installed(model, &installed)) return installed.vad;
   }
-  if (path.empty()) {
-    if (error) *error = kNoVoiceModel;
-    return false;
+  return {};
+}
+
+}  // namespace
+
+bool RecorderInput::has_detector(const Config& config) { return !find_detector(config).empty(); }
+
+bool RecorderInput::load_detector(const Config& config, std::string* error) {
+  const std::string path = find_detector(config);
+  if (!detector_.loaded() || detector_path_ != path) {
+    if (!detector_.load(path, error)) return false;
+    detector_path_ = path;
   }
-  if (detector_.loaded() && detector_path_ == path) return true;
-  if (!detector_.load(path, error)) return false;
-  detector_path_ = path;
+  recorder_.set_detector(&detector_);
   return true;
 }
 

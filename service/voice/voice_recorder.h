@@ -17,12 +17,13 @@ class VoiceRecorder {
   VoiceRecorder();
   ~VoiceRecorder();
 
-  // One thread. The detector, which may be null, is the recorder's until stop().
-  void start(const AudioSourceFactory& source, SpeechDetector* detector, int seconds,
-             VoiceListener listener);
+  // These three: one thread. Sound is kept, but not looked at before there is a
+  // detector; it is the recorder's until stop(), and may be null.
+  void start(const AudioSourceFactory& source, int seconds, VoiceListener listener);
+  void set_detector(SpeechDetector* detector);
   std::vector<float> stop(bool* heard);
 
-  // Any thread, but not from on_level, on_window and on_first_audio.
+  // Any thread, but not from on_level and on_window.
   std::vector<float> snapshot();
   bool has_samples();
   bool stalled() const;
@@ -40,10 +41,11 @@ class RecorderInput : public VoiceInput {
  public:
   explicit RecorderInput(AudioSourceFactory source) : source_(std::move(source)) {}
 
-  bool load_detector(const Config& config, std::string* error) override;
+  bool has_detector(const Config& config) override;
   void start(int seconds, VoiceListener listener) override {
-    recorder_.start(source_, &detector_, seconds, std::move(listener));
+    recorder_.start(source_, seconds, std::move(listener));
   }
+  bool load_detector(const Config& config, std::string* error) override;
   std::vector<float> stop(bool* heard) override { return recorder_.stop(heard); }
   std::vector<float> snapshot() override { return recorder_.snapshot(); }
   bool recording() override { return recorder_.recording(); }

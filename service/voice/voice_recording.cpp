@@ -40,11 +40,7 @@ void VoiceService::begin_recording(uint64_t serial) {
     load_by = now_.started + milliseconds(now_.manifest.voice.load_timeout_ms);
   }
   input_->stop(nullptr);
-  std::string error;
-  if (!session.config || !input_->load_detector(*session.config, &error)) {
-    return end_with(serial, error == kNoVoiceModel ? VoiceUi::Message::noModel
-                                                   : VoiceUi::Message::microphoneFailed);
-  }
+  if (!input_->has_detector(*session.config)) return end_with(serial, VoiceUi::Message::noModel);
   const int most = session.hold == 0
                        ? session.config->max_seconds
                        : std::min(session.config->max_seconds, session.manifest.voice.max_seconds);
@@ -59,6 +55,9 @@ void VoiceService::begin_recording(uint64_t serial) {
     std::lock_guard lock(recorder_mutex_);
     recording_serial_ = serial;
     input_->start(most, std::move(callbacks));
+  }
+  if (!input_->load_detector(*session.config, nullptr)) {
+    return end_with(serial, VoiceUi::Message::microphoneFailed);
   }
   backend->start(session);
 }
@@ -84,7 +83,7 @@ VoiceListener VoiceService::listener(uint64_t serial, const VoiceSession& sessio
     std::lock_guard lock(mutex_);
     return is_current(serial, VoiceState::listening);
   };
-  listener.on_first_audio = [this, serial] {
+  listener.on_open = [this, serial] {
     std::lock_guard lock(mutex_);
     if (is_current(serial, VoiceState::listening)) ui_->show_listening(now_.manifest.name);
   };
@@ -235,23 +234,31 @@ void VoiceService::complete(uint64_t serial, VoiceOutcome outcome) {
 }
 
 void VoiceService::run() {
-  constexpr milliseconds kIdle(1000);
+  constexpr milliseconds kRested(1000);
   constexpr milliseconds kPlugin(200);
   constexpr milliseconds kLivePlugin(100);
   for (;;) {
     std::function<void()> task;
     {
       std::unique_lock lock(mutex_);
-      const milliseconds pause = now_.hold == 0 ? kIdle : now_.streaming ? kLivePlugin : kPlugin;
-      wake_.wait_for(lock, pause, [this] { return stopping_ || !queue_.empty(); });
+      const auto called = [this] { return stopping_ || !queue_.empty(); };
+      if (now_.state == VoiceState::idle && !builtin_rests_) {
+        wake_.wait(lock, called);
+      } else {
+        wake_.wait_for(lock,
+                       now_.hold == 0   ? kRested
+                       : now_.streaming ? kLivePlugin
+                                        : kPlugin,
+                       called);
+      }
       if (stopping_) break;
       if (!queue_.empty()) {
         task = std::move(queue_.front());
         queue_.pop_front();
       }
     }
-    look_after();
     if (task) task();
+    look_after();
   }
   input_->stop(nullptr);
 }
@@ -272,7 +279,7 @@ void VoiceService::look_after() {
     has_plugin = now_.hold != 0;
   }
   let_go(dropped);
-  if (idle) builtin_->idle(Clock::now());
+  builtin_rests_ = builtin_->idle(Clock::now(), idle);
   if (has_plugin) watch_plugin();
 }
 

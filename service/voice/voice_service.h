@@ -139,6 +139,7 @@ class VoiceService {
   std::mutex recorder_mutex_;      // taken before mutex_, if both
   uint64_t recording_serial_ = 0;  // of what the recorder records
   std::atomic<bool> step_pending_{false};
+  bool builtin_rests_ = false;  // loaded, though nobody may need it; the service's thread
   std::thread thread_;
 };
 

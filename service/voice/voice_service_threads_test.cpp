@@ -24,6 +24,7 @@ class TestSource : public voice::AudioSource {
   Status start(Sink sink) override {
     thread_ = std::thread([this, sink = std::move(sink)] {
       const std::vector<float> sound(1600, 0.5f);
+      sink.on_open();
       while (!stopped_) {
         if (!silent_) sink.on_samples(sound.data(), sound.size());
         std::this_thread::sleep_for(milliseconds(1));
@@ -52,18 +53,19 @@ struct Room {
 class TestInput : public VoiceInput {
  public:
   explicit TestInput(Room& room) : room_(room) {}
-  bool load_detector(const Config&, std::string* error) override {
-    if (!room_.has_model) *error = kNoVoiceModel;
-    return room_.has_model;
+  bool has_detector(const Config&) override { return room_.has_model; }
+  bool load_detector(const Config&, std::string*) override {
+    recorder_.set_detector(nullptr);
+    return true;
   }
   void start(int seconds, VoiceListener listener) override {
-    listener.no_audio_ms = 50;
+    if (room_.silent) listener.no_audio_ms = 50;
     recorder_.start(
         [this]() -> std::unique_ptr<voice::AudioSource> {
           if (!room_.has_microphone) return nullptr;
           return std::make_unique<TestSource>(room_.silent);
         },
-        nullptr, seconds, std::move(listener));
+        seconds, std::move(listener));
   }
   std::vector<float> stop(bool* heard) override {
     std::vector<float> samples = recorder_.stop(nullptr);

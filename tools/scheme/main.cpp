@@ -1,7 +1,5 @@
 // Checks, compiles and manages scheme packs: shuangpin layouts and tables of shape codes.
 
-#include <cstdio>
-
 #include "platform/problem_log.h"
 #include "tools/scheme/commands.h"
 #include "tools/shared/application.h"
@@ -10,13 +8,7 @@
 int main(int argc, char** argv) {
   using namespace mivora;
   disable_problem_log();
-  const auto writer = [](std::FILE* stream) {
-    return [stream](const std::string& text) {
-      std::fwrite(text.data(), 1, text.size(), stream);
-      std::fflush(stream);
-    };
-  };
-  const scheme_tool::Environment environment{writer(stdout), writer(stderr)};
+  const scheme_tool::Environment environment{print_to(stdout), print_to(stderr)};
   std::vector<std::string> arguments(argv + 1, argv + argc);
   std::map<std::string, std::string> folders = {{"--data-dir", ""}, {"--user-data", ""}};
   std::string missing;

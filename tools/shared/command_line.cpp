@@ -23,4 +23,11 @@ bool take_options(std::vector<std::string>* arguments, std::map<std::string, std
   return true;
 }
 
+std::function<void(const std::string&)> print_to(std::FILE* stream) {
+  return [stream](const std::string& text) {
+    std::fwrite(text.data(), 1, text.size(), stream);
+    std::fflush(stream);
+  };
+}
+
 }  // namespace mivora

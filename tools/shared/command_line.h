@@ -2,6 +2,8 @@
 
 // What the command lines of both tools share.
 
+#include <cstdio>
+#include <functional>
 #include <map>
 #include <string>
 #include <vector>
@@ -13,5 +15,8 @@ namespace mivora {
 // is in `missing` then.
 bool take_options(std::vector<std::string>* arguments, std::map<std::string, std::string>* options,
                   std::string* missing);
+
+// Writes each text whole and at once.
+std::function<void(const std::string&)> print_to(std::FILE* stream);
 
 }  // namespace mivora

@@ -16,10 +16,10 @@ const std::vector<PageInfo>& all() {
   // A page that isn't built yet is hidden.
   static const std::vector<PageInfo> pages = {
       {general, "general", "nav.general", "settings", true},
-      {skin, "skin", "nav.skin", "palette", false},
+      {skin, "skin", "nav.skin", "palette", true},
       {fuzzy, "fuzzy", "nav.fuzzy", "audio-lines", true},
       {keys, "keys", "nav.keys", "keyboard", true},
-      {dictionary, "dictionary", "nav.dictionary", "library", false},
+      {dictionary, "dictionary", "nav.dictionary", "library", true},
       {wordlists, "wordlists", "nav.wordlists", "list", false},
       {phrases, "phrases", "nav.phrases", "text-quote", true},
       {voice, "voice", "nav.voice", "mic", false},

@@ -15,6 +15,7 @@
 #include "KolvaSettings/logic/phrases/phrase_folder.h"
 #include "KolvaSettings/logic/search/search_controller.h"
 #include "KolvaSettings/logic/settings/config_model.h"
+#include "KolvaSettings/logic/skins/skin_controller.h"
 #include "KolvaSettings/logic/texts/localizer.h"
 #include "KolvaSettings/logic/updates/update_controller.h"
 #include "KolvaSettings/ui/parts/page.h"
@@ -33,6 +34,7 @@ struct PageParts {
   std::shared_ptr<BackupController> backup;
   std::shared_ptr<DiagnosticsController> diagnostics;
   std::shared_ptr<UpdateController> updates;
+  std::shared_ptr<SkinController> skins;
 
   // For controllers of the user's files.
   std::shared_ptr<ControlRequester> requester;
@@ -51,6 +53,7 @@ struct PageParts {
 };
 
 Page* makeGeneralPage(const PageParts& parts);
+Page* makeSkinPage(const PageParts& parts);
 Page* makeFuzzyPage(const PageParts& parts);
 Page* makeKeysPage(const PageParts& parts);
 Page* makeGuidePage(const PageParts& parts);
@@ -58,6 +61,7 @@ Page* makePhrasesPage(const PageParts& parts);
 Page* makeAdvancedPage(const PageParts& parts);
 Page* makePrivacyPage(const PageParts& parts);
 Page* makeAboutPage(const PageParts& parts);
+Page* makeDictionaryPage(const PageParts& parts);
 Page* makeUpdatePage(const PageParts& parts);
 
 // Cards that any page can have.
@@ -78,6 +82,8 @@ inline Page* makePage(SettingsPage page, const PageParts& parts) {
   switch (page) {
     case SettingsPage::general:
       return makeGeneralPage(parts);
+    case SettingsPage::skin:
+      return makeSkinPage(parts);
     case SettingsPage::fuzzy:
       return makeFuzzyPage(parts);
     case SettingsPage::keys:
@@ -92,6 +98,8 @@ inline Page* makePage(SettingsPage page, const PageParts& parts) {
       return makePrivacyPage(parts);
     case SettingsPage::about:
       return makeAboutPage(parts);
+    case SettingsPage::dictionary:
+      return makeDictionaryPage(parts);
     case SettingsPage::update:
       return makeUpdatePage(parts);
     default:
