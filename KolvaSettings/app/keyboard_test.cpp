@@ -19,8 +19,10 @@ bool isControl(const QWidget* widget) {
 }
 
 TEST_F(WindowTest, TabReachesEveryControl) {
-  for (const PageInfo& page : PageRegistry::sidebar()) {
-    ASSERT_TRUE(context.parts().router->select(page.page));
+  using enum SettingsPage;
+  for (const SettingsPage id : {general, fuzzy, keys, phrases, advanced, privacy, guide, about}) {
+    const PageInfo& page = PageRegistry::info(id);
+    ASSERT_TRUE(context.parts().router->select(id));
     settle();
     settle();
     auto* field = window.findChild<QLineEdit*>();
