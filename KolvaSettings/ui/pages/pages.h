@@ -59,7 +59,10 @@ struct PageParts {
 Page* makeGeneralPage(const PageParts& parts);
 Page* makeSkinPage(const PageParts& parts);
 Page* makeFuzzyPage(const PageParts& parts);
+Page* makeKeysPage(const PageParts& parts);
 Page* makeGuidePage(const PageParts& parts);
+Page* makePhrasesPage(const PageParts& parts);
+Page* makeAdvancedPage(const PageParts& parts);
 Page* makePrivacyPage(const PageParts& parts);
 Page* makeAboutPage(const PageParts& parts);
 Page* makeDictionaryPage(const PageParts& parts);
@@ -72,6 +75,7 @@ Page* makeModelsPage(const PageParts& parts);
 void addDataFolderCard(const PageParts& parts, Page& page);
 void addBackupCard(const PageParts& parts, Page& page);
 void addDiagnosticsCard(const PageParts& parts, Page& page);
+void addPunctuationCard(const PageParts& parts, Page& page);
 
 // Tells of a new version, over whatever page is shown.
 void askAboutUpdates(const PageParts& parts, QWidget* window);
@@ -89,8 +93,14 @@ inline Page* makePage(SettingsPage page, const PageParts& parts) {
       return makeSkinPage(parts);
     case SettingsPage::fuzzy:
       return makeFuzzyPage(parts);
+    case SettingsPage::keys:
+      return makeKeysPage(parts);
     case SettingsPage::guide:
       return makeGuidePage(parts);
+    case SettingsPage::phrases:
+      return makePhrasesPage(parts);
+    case SettingsPage::advanced:
+      return makeAdvancedPage(parts);
     case SettingsPage::privacy:
       return makePrivacyPage(parts);
     case SettingsPage::about:
