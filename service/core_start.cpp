@@ -20,6 +20,7 @@
 #include "service/plugins/host_ranking.h"
 #include "service/service_log.h"
 #include "service/skin_images.h"
+#include "service/translation/machine_translator.h"
 #include "service/user_data.h"
 #include "service/word_list_store.h"
 
@@ -145,6 +146,7 @@ bool Core::start(const StartParams& params, StartFailure* failure) {
   idle_ = false;
   stopping_ = false;
   background_refresh_ = params.background_refresh;
+  mivora::MachineTranslator::instance().set_callback([this](const auto&) { notify_sessions(); });
   adopt_config(config, runtime_json_of(*config));
 
   // Everything that runs beside the sessions
@@ -199,6 +201,7 @@ void Core::start_plugin_host(const mivora::Config& config) {
   host.configure(config.plugins);
   session_manager_.set_plugin_rankings(std::make_unique<HostRanking>(host, Capability::rank),
                                        std::make_unique<HostRanking>(host, Capability::compose));
+  mivora::MachineTranslator::instance().set_plugin_host(&host);
   session_manager_.set_plugin_next_words([&host](const std::string& context,
                                                  const std::string& language, size_t count,
                                                  double min_probability) {

@@ -7,8 +7,8 @@ namespace {
 
 // Rows that their pages don't have yet.
 bool isBuilt(const SearchEntry& row) {
-  static const std::set<std::string> missing = {"aux-scheme", "vexa", "exact-pinyin", "next-words",
-                                                "about-links"};
+  static const std::set<std::string> missing = {"aux-scheme", "vexa",     "exact-pinyin",
+                                                "next-words", "aux-user", "about-links"};
   return !missing.contains(row.anchor) || PageRegistry::showsAllForTest();
 }
 
