@@ -8,6 +8,7 @@
 
 #include "KolvaSettings/logic/channel/staging_area.h"
 #include "KolvaSettings/ui/pages/pages.h"
+#include "desktop/appearance.h"
 #include "formats/info_plist.h"
 
 namespace kolva::settings {
@@ -40,6 +41,7 @@ class AppContext {
   PageParts parts_;
   std::shared_ptr<FakeBackend> fake_;
   std::unique_ptr<InputSources> sources_;
+  const desktop::Appearance appearance_;
 };
 
 }  // namespace kolva::settings
