@@ -81,7 +81,7 @@ class ServiceHost {
   int startAttempts() const { return startAttempts_; }
   const StartParameters& lastParameters() const { return lastParameters_; }
   uint64_t clientCapabilities() const;  // that its sessions ask for
-  bool takeFailureNotice();  // true once after each failure
+  bool takeFailureNotice();             // true once after each failure
   void loseEngineForTesting() { service_->loseEngineForTesting(); }
 
  private:
