@@ -11,6 +11,7 @@
 #include "KolvaIME/bus/registration.h"
 #include "KolvaIME/delegate/run_application.h"
 #include "KolvaIME/headless/headless_typing.h"
+#include "KolvaIME/selftest/selftest.h"
 #include "platform/crash_report.h"
 #include "platform/main_queue.h"
 
@@ -34,6 +35,9 @@ int main(int argc, char** argv) {
   }
   if (line.mode == RunMode::headlessTyping) {
     ProcessExit::end(HeadlessTyping::run(identity, line));
+  }
+  if (line.mode == RunMode::selfTest) {
+    ProcessExit::end(SelfTest::run(identity, line.dataDirectory));
   }
   std::fputs("kolva: this mode is not built yet\n", stderr);
   ProcessExit::end(1);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/candidates/candidate.h"
+#include "engine/candidates/text_limit.h"
 #include "platform/encodings.h"
 
 namespace kvb {
@@ -11,7 +12,6 @@ namespace {
 
 using mivora::ProcessKeyResult;
 
-constexpr size_t kMaxTextBytes = 255;
 constexpr size_t kMaxCommitBytes = 1 << 20;  // phrases of several pages are fine
 constexpr size_t kMaxPageItems = 10;
 constexpr size_t kMaxPanelCandidates = 50;
@@ -24,7 +24,7 @@ bool is_text(std::string_view text) {
 }
 
 bool is_shown_text(std::string_view text) {
-  return !text.empty() && text.size() <= kMaxTextBytes && is_text(text);
+  return !text.empty() && text.size() <= mivora::kMaxCandidateText && is_text(text);
 }
 
 // A candidate keeps its place, so that a number chooses what stands beside it: of a text that
@@ -32,7 +32,7 @@ bool is_shown_text(std::string_view text) {
 std::string candidate_text(const std::string& text) {
   if (is_shown_text(text)) return text;
   constexpr std::string_view kCut = "…";
-  size_t end = std::min(text.size(), kMaxTextBytes - kCut.size());
+  size_t end = std::min(text.size(), mivora::kMaxCandidateText - kCut.size());
   while (!is_text(std::string_view(text).substr(0, end))) --end;
   return text.substr(0, end).append(kCut);
 }
@@ -96,7 +96,7 @@ bool decode_preedits(const ProcessKeyResult& in, KVBKeyResult* out) {
   const uint64_t focused_end = whole ? size : in.focused_end;
   if (converted > size || converted > in.cursor || converted > focused_start ||
       focused_start > focused_end || focused_end > size || in.aux_suffix > size - converted ||
-      size > kMaxTextBytes || !is_text(text) || !preedit_flags_consistent(in)) {
+      size > mivora::kMaxCandidateText || !is_text(text) || !preedit_flags_consistent(in)) {
     return false;
   }
   const Preedit preedit(in);

@@ -5,6 +5,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "formats/phrase_lines.h"
 #include "platform/ascii.h"
 #include "platform/encodings.h"
 #include "platform/leading_integer.h"
@@ -58,14 +59,6 @@ void finish_phrase(CustomPhrase phrase, std::vector<CustomPhrase>* phrases) {
   phrases->push_back(std::move(phrase));
 }
 
-// On a line of its own, the first of several lines could read as a remark or as
-// the head of another phrase.
-bool first_line_needs_head(std::string_view text) {
-  std::string_view line;
-  return text.find('\n') != std::string_view::npos && next_text_line(&text, &line) &&
-         (line.starts_with(';') || parse_head(line));
-}
-
 }  // namespace
 
 bool is_valid_custom_phrase_code(std::string_view code) {
@@ -73,14 +66,43 @@ bool is_valid_custom_phrase_code(std::string_view code) {
          std::all_of(code.begin(), code.end(), [](char c) { return c >= 'a' && c <= 'z'; });
 }
 
-std::string decode_phrase_file(std::string_view bytes) {
+DecodedPhraseFile decode_phrases(std::string_view bytes) {
   using namespace kolva::platform;
+  using enum DecodedPhraseFile::Encoding;
+  DecodedPhraseFile file;
   if (bytes.starts_with("\xFF\xFE")) {
-    return utf16_to_utf8(utf16_from_bytes(bytes.data() + 2, bytes.size() - 2, false));
+    const std::u16string units = utf16_from_bytes(bytes.data() + 2, bytes.size() - 2, false);
+    file.encoding = utf16_le;
+    file.lossless = utf16_to_utf8_strict(units, &file.text) && bytes.size() % 2 == 0;
+    if (!file.lossless) file.text = utf16_to_utf8(units);
+    return file;
   }
-  if (bytes.starts_with("\xEF\xBB\xBF")) return std::string(bytes.substr(3));
-  std::u16string ignored;
-  return utf8_to_utf16_strict(bytes, &ignored) ? std::string(bytes) : decode_gbk(bytes);
+  if (bytes.starts_with("\xEF\xBB\xBF")) {
+    bytes.remove_prefix(3);
+    file.encoding = utf8_with_mark;
+  }
+  std::u16string units;
+  if (utf8_to_utf16_strict(bytes, &units)) {
+    file.text = bytes;
+  } else if (file.encoding == utf8_with_mark) {
+    file.text = utf16_to_utf8(utf8_to_utf16(bytes));
+    file.lossless = false;
+  } else {
+    file.encoding = gbk;
+    file.lossless = decode_gbk_strict(bytes, &file.text);
+    if (!file.lossless) file.text = decode_gbk(bytes);
+  }
+  return file;
+}
+
+std::string decode_phrase_file(std::string_view bytes) { return decode_phrases(bytes).text; }
+
+bool is_phrase_head(std::string_view line) { return parse_head(line).has_value(); }
+
+bool first_phrase_line_needs_head(std::string_view text) {
+  std::string_view line;
+  return text.find('\n') != std::string_view::npos && next_text_line(&text, &line) &&
+         (line.starts_with(';') || is_phrase_head(line));
 }
 
 std::vector<CustomPhrase> parse_custom_phrases(std::string_view bytes) {
@@ -103,19 +125,38 @@ std::vector<CustomPhrase> parse_custom_phrases(std::string_view bytes) {
   return phrases;
 }
 
+std::string phrase_file_header() { return std::string(kHeader); }
+
+std::string phrase_entry(const CustomPhrase& phrase) {
+  std::string out = phrase.code + ',' + std::to_string(phrase.position) + '=';
+  const bool several_lines = phrase.text.find('\n') != std::string::npos;
+  if (several_lines && !first_phrase_line_needs_head(phrase.text)) out += "\r\n";
+  for (const char c : phrase.text) {
+    if (c == '\n') out += '\r';
+    out += c;
+  }
+  return out + "\r\n";
+}
+
 std::string serialize_custom_phrases(const std::vector<CustomPhrase>& phrases) {
   std::string out(kHeader);
-  for (const CustomPhrase& phrase : phrases) {
-    out += phrase.code + ',' + std::to_string(phrase.position) + '=';
-    const bool several_lines = phrase.text.find('\n') != std::string::npos;
-    if (several_lines && !first_line_needs_head(phrase.text)) out += "\r\n";
-    for (const char c : phrase.text) {
-      if (c == '\n') out += '\r';
-      out += c;
-    }
-    out += "\r\n";
+  for (const CustomPhrase& phrase : phrases) out += phrase_entry(phrase);
+  return out;
+}
+
+std::string serialize_utf16_phrases(const std::vector<CustomPhrase>& phrases) {
+  std::string out = "\xFF\xFE";
+  for (const char16_t unit : kolva::platform::utf8_to_utf16(serialize_custom_phrases(phrases))) {
+    out += static_cast<char>(unit & 0xFF);
+    out += static_cast<char>(unit >> 8);
   }
   return out;
+}
+
+std::vector<CustomPhrase> parse_any_phrases(std::string_view bytes) {
+  std::vector<CustomPhrase> phrases = parse_custom_phrases(bytes);
+  std::vector<CustomPhrase> table = parse_rime_custom_phrases(bytes);
+  return table.size() > phrases.size() ? table : phrases;
 }
 
 std::vector<CustomPhrase> parse_rime_custom_phrases(std::string_view bytes) {

@@ -1,6 +1,9 @@
 // The steps of a start, in their order.
 
 #include <cerrno>
+#include <chrono>
+#include <future>
+#include <thread>
 #include <utility>
 
 #include "engine/dict/dictionary_manifest.h"
@@ -17,6 +20,9 @@
 #include "service/plugins/host_ranking.h"
 #include "service/service_log.h"
 #include "service/skin_images.h"
+#include "service/translation/machine_translator.h"
+#include "service/user_data.h"
+#include "service/word_list_store.h"
 
 namespace kvb {
 
@@ -45,6 +51,20 @@ std::pair<KVBStartStep, const char*> settings_failure(ConfigStoreFailure failure
       break;
   }
   return {KVBStartStep::config, kPackageSettingsFailed};
+}
+
+// A start waits a moment for the user's word lists. Of a list of 100,000 words the first keys
+// do without.
+void read_word_lists(const mivora::UserData& user_data, std::thread* reader) {
+  constexpr std::chrono::milliseconds kLongestWait(150);
+  if (reader->joinable()) reader->join();
+  std::promise<void> done;
+  const std::future<void> read = done.get_future();
+  *reader = std::thread([now = user_data.dictionaries(), done = std::move(done)]() mutable {
+    mivora::apply_word_lists(now.pinyin.get(), now.wubi.get());
+    done.set_value();
+  });
+  read.wait_for(kLongestWait);
 }
 
 }  // namespace
@@ -121,10 +141,12 @@ bool Core::start(const StartParams& params, StartFailure* failure) {
     mivora::log_problem("service", message);
     return fail(KVBErrorCode::dictionary, KVBStartStep::engine, message);
   }
+  read_word_lists(session_manager_.user_data(), &table_reader_);
   why.paths.clear();
   idle_ = false;
   stopping_ = false;
   background_refresh_ = params.background_refresh;
+  mivora::MachineTranslator::instance().set_callback([this](const auto&) { notify_sessions(); });
   adopt_config(config, runtime_json_of(*config));
 
   // Everything that runs beside the sessions
@@ -179,6 +201,7 @@ void Core::start_plugin_host(const mivora::Config& config) {
   host.configure(config.plugins);
   session_manager_.set_plugin_rankings(std::make_unique<HostRanking>(host, Capability::rank),
                                        std::make_unique<HostRanking>(host, Capability::compose));
+  mivora::MachineTranslator::instance().set_plugin_host(&host);
   session_manager_.set_plugin_next_words([&host](const std::string& context,
                                                  const std::string& language, size_t count,
                                                  double min_probability) {

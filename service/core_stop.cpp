@@ -10,6 +10,7 @@
 #include "service/plugins/admin.h"
 #include "service/plugins/host.h"
 #include "service/service_log.h"
+#include "service/translation/machine_translator.h"
 #include "vexa/front/vexa_rerank.h"
 
 namespace kvb {
@@ -59,14 +60,18 @@ bool Core::exit_sequence() {
     });
     sound &= guarded(name, end);
   };
-  const auto nothing = [] {};
   step("control", [this] { stop_control_server(); });
   step("plugins", [this] {
     if (plugin_admin_) plugin_admin_->stop();
     plugin_host_->stop();
   });
   if (std::exchange(voice_started_, false)) step("voice", [this] { voice_feature_->stop(); });
-  step("translator", nothing);
+  step("translator", [] {
+    mivora::MachineTranslator& translator = mivora::MachineTranslator::instance();
+    translator.set_callback(nullptr);
+    translator.unload();
+    translator.set_plugin_host(nullptr);
+  });
   step("continuation", [this] { session_manager_.stop_background_continuation(); });
   step("maintenance", [this] { log_maintenance_.stop(); });
   step("monitor", [this] { dictionary_monitor_.stop(); });

@@ -10,7 +10,6 @@
 #include "engine/spelling/typo_suppressions.h"
 #include "platform/data_folders.h"
 #include "platform/problem_log.h"
-#include "service/word_list_store.h"
 
 namespace mivora {
 namespace {
@@ -101,7 +100,6 @@ bool load_dictionary_resources(const std::string& manifest_path, std::string_vie
   if (!built.full_pinyin) return false;
   built.wubi = open_wubi(manifest);
   if (!built.wubi) return false;
-  apply_word_lists(built.pinyin.get(), built.wubi.get());
   built.shuangpin = load_shuangpin_resources(manifest, shuangpin_scheme);
   *out = std::move(built);
   return true;

@@ -192,7 +192,7 @@ ProcessResult SessionManager::commit_requested_translation(SessionEntry& entry) 
     if (!found.empty()) {
       const Candidate& candidate = found.front().candidate;
       const std::vector<std::string>& spaced_languages = entry.config().space_languages;
-      text = first_translation(entry.config(), candidate);
+      text = CandidateGlosses(entry).first_translation(candidate);
       spaced = std::find(spaced_languages.begin(), spaced_languages.end(),
                          gloss_target(entry.config(), candidate)) != spaced_languages.end();
     }

@@ -151,13 +151,15 @@ void fill_next_words_presentation(const SessionEntry& entry, ProcessKeyResult& r
   result.page.extent_known_count = count;
   result.page.highlighted = entry.can(kClientNextWordHighlight) ? entry.next_word_highlight : 0;
   if (result.page.highlighted < 0) result.preedit_flags = kPreeditNoHighlight;
-  const bool translated = glosses_wanted(config);
   for (const std::string& word : entry.next_words) {
-    CandidatePresentationItem item;
-    item.text = word;
-    if (translated) item.gloss = shown_gloss(config, as_candidate(word, entry.next_words_language));
-    result.page.items.push_back(std::move(item));
+    result.page.items.push_back({word, {}, false, false, {}});
   }
+  if (!glosses_wanted(config)) return;
+  CandidateGlosses glosses(entry);
+  for (CandidatePresentationItem& item : result.page.items) {
+    item.gloss = glosses.of(as_candidate(item.text, entry.next_words_language));
+  }
+  if (glosses.can_ask()) glosses.ask();
 }
 
 ProcessKeyResult SessionManager::commit_next_word(uint32_t session, SessionEntry& entry,
@@ -169,7 +171,7 @@ ProcessKeyResult SessionManager::commit_next_word(uint32_t session, SessionEntry
   ProcessKeyResult result;
   if (translated) {
     const Candidate candidate = as_candidate(text, language);
-    text = first_translation(config, candidate);
+    text = CandidateGlosses(entry).first_translation(candidate);
     if (text.empty()) {
       fill_next_words_presentation(entry, result);
       return result;

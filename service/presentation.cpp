@@ -137,12 +137,16 @@ void fill_session_presentation(SessionEntry& entry, ProcessKeyResult& result) {
   const std::vector<CandidateEntry>& entries = entry.engine.context().translation.entries;
   result.page = presentation_page(entry.engine.context().translation);
   std::vector<std::string> hints = entry.engine.shown_hints(entries);
-  const bool translated = glosses_wanted(entry.config());
   for (size_t i = 0; i < entries.size(); ++i) {
     result.page.items[i].comment = std::move(hints[i]);
-    if (translated) {
-      result.page.items[i].gloss = shown_gloss(entry.config(), entries[i].candidate);
+  }
+  if (glosses_wanted(entry.config())) {
+    CandidateGlosses glosses(entry);
+    for (size_t i = 0; i < entries.size(); ++i) {
+      result.page.items[i].gloss = glosses.of(entries[i].candidate);
     }
+    // The grid asks for its own row.
+    if (glosses.can_ask() && !entry.engine.expanded_candidate_view().open) glosses.ask();
   }
   add_load_notice(entry, result.page);
 }

@@ -1,6 +1,7 @@
 // Choices by mouse or number, changes of focus, and candidates that changed in the
 // background.
 
+#include <algorithm>
 #include <utility>
 
 #include "engine/input/output_composer.h"
@@ -25,6 +26,23 @@ void take_commit(SessionEntry& entry, const CommitText& commit, ProcessKeyResult
   result.result = ProcessResult::committed;
   result.commit_text =
       OutputComposer::transform(commit.text, plain_output_options(entry), commit.source);
+}
+
+// The grid has room for the glosses of the highlighted row.
+void add_row_glosses(SessionEntry& entry, ExpandedCandidateView& view) {
+  const size_t cells = std::min(view.candidates.size(), view.places.size());
+  const int64_t highlighted = int64_t{view.highlighted} - view.first_index;
+  if (highlighted < 0 || static_cast<size_t>(highlighted) >= cells) return;
+  const int32_t row = view.places[static_cast<size_t>(highlighted)].row;
+  if (row < 0) return;
+  CandidateGlosses glosses(entry);
+  for (size_t i = 0; i < cells; ++i) {
+    if (view.places[i].row == row) view.candidates[i].gloss = glosses.of(view.candidates[i]);
+  }
+  // Once for each state of the grid, however often it is drawn.
+  if (glosses.can_ask() && std::exchange(entry.translated_view, view.revision) != view.revision) {
+    glosses.ask();
+  }
 }
 
 }  // namespace
@@ -157,6 +175,9 @@ bool SessionManager::expanded_candidate_view(uint32_t session, ExpandedCandidate
   if (!entry || !view) return false;
   *view = entry->engine.expanded_candidate_view();
   view->candidate_revision = entry->candidate_revision;
+  if (view->open && glosses_wanted(entry->config())) {
+    add_row_glosses(*entry, *view);
+  }
   return true;
 }
 

@@ -46,6 +46,7 @@ struct SessionEntry {
   uint64_t next_words_generation = 0;  // an answer counts only for its own generation
   int32_t next_word_highlight = -1;
 
+  uint64_t translated_view = 0;   // of the grid whose row the translator was asked for
   std::string continuation_text;  // key of a background result that waits for a refresh
   int32_t rank_refreshes = 0;     // plugin jobs that refreshes started since the last key
   std::optional<OpenInputRecord> input_record;

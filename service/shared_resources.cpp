@@ -13,6 +13,7 @@
 #include "platform/data_folders.h"
 #include "platform/problem_log.h"
 #include "service/dictionary_resources.h"
+#include "service/word_list_store.h"
 
 namespace mivora {
 namespace {
@@ -108,6 +109,7 @@ bool SharedResources::reload_dictionaries() {
                                  old->config.shuangpin_scheme, &built)) {
     return false;
   }
+  apply_word_lists(built.pinyin.get(), built.wubi.get());
   // People type on: what they taught the old dictionaries meanwhile must not be lost.
   built.pinyin->share_candidate_preferences(*old->pinyin_dict);
   if (old->wubi_dict) built.wubi->share_candidate_preferences(*old->wubi_dict);

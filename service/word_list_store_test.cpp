@@ -8,6 +8,7 @@
 #include "platform/files.h"
 #include "platform/json.h"
 #include "platform/test_folder.h"
+#include "resources/make/dict_writer.h"
 
 namespace mivora::word_lists {
 namespace {
@@ -96,7 +97,8 @@ TEST_F(WordListStore, ALostOrDamagedIndexIsBuiltFromTheLists) {
 }
 
 TEST_F(WordListStore, WordsReachTheDictionariesWhileTheirListIsOn) {
-  ASSERT_TRUE(Dict::create_test_dict(folder / "x.dict.bin", {{"ni", "你", 9}, {"hao", "好", 9}}));
+  ASSERT_TRUE(kolva::resources::write_dict_file(folder / "x.dict.bin",
+                                                {{"ni", "你", 9}, {"hao", "好", 9}}));
   Dict pinyin(UserDictKind::pinyin);
   Dict wubi(UserDictKind::wubi);
   ASSERT_TRUE(pinyin.open_dict(folder / "x.dict.bin"));

@@ -107,7 +107,7 @@ std::shared_ptr<BridgeSession> ServiceHost::makeSession() {
     if (!start(parameters) && onRetryFailed) onRetryFailed();
   }
   if (!isRunning()) return nullptr;
-  auto raw = service_->createSessionWithCapabilities(capabilities());
+  auto raw = service_->createSessionWithCapabilities(clientCapabilities());
   return raw ? std::make_shared<BridgeBackedSession>(std::move(raw)) : nullptr;
 }
 
@@ -122,7 +122,7 @@ std::shared_ptr<VoiceKeys> ServiceHost::makeVoiceKeys() {
   return std::make_shared<BridgeVoiceKeys>(std::make_unique<kvb::KVBVoiceKeys>(service_));
 }
 
-uint64_t ServiceHost::capabilities() const {
+uint64_t ServiceHost::clientCapabilities() const {
   return voiceDevices ? allCapabilities : allCapabilities & ~voiceCapabilities;
 }
 

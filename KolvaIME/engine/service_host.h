@@ -79,12 +79,13 @@ class ServiceHost {
   const std::string& dataDirectory() const { return dataDirectory_; }
   const std::optional<std::string>& startFailure() const { return startFailure_; }
   int startAttempts() const { return startAttempts_; }
-  bool takeFailureNotice();  // true once after each failure
+  const StartParameters& lastParameters() const { return lastParameters_; }
+  uint64_t clientCapabilities() const;  // that its sessions ask for
+  bool takeFailureNotice();             // true once after each failure
   void loseEngineForTesting() { service_->loseEngineForTesting(); }
 
  private:
   void noteFailure(const std::string& reason);
-  uint64_t capabilities() const;
 
   const ProductIdentity identity_;
   const std::string dataDirectory_;

@@ -10,6 +10,7 @@
 #include <QScreen>
 #include <algorithm>
 #include <cstdio>
+#include <ctime>
 #include <string_view>
 
 #include "KolvaIME/app/app_settings.h"
@@ -126,19 +127,25 @@ void measure(const char* skin) {
     panel.show({100, 700, 2, 20});
     wait(300);
     std::vector<double> times;
+    std::vector<double> own;
     for (int i = 0; i < 1000; i++) {
       CandidateWindowContent now = content();
       for (int more = i * 7 % 13; more > 0; more--) now.page.items[i % 5].text += "好";
       QElapsedTimer clock;
       clock.start();
+      const std::clock_t processor = std::clock();
       panel.update(now);
       QApplication::sendPostedEvents();
       QApplication::processEvents();
       times.push_back(static_cast<double>(clock.nsecsElapsed()) / 1e6);
+      own.push_back(1e3 * static_cast<double>(std::clock() - processor) / CLOCKS_PER_SEC);
     }
-    std::ranges::sort(times);
-    std::printf("%-10s median %6.2f  99%% %6.2f  worst %6.2f ms\n", name, times[500], times[990],
-                times.back());
+    // The second tells more on a machine that has other things to do.
+    for (auto [what, list] : {std::pair("", &times), std::pair("processor", &own)}) {
+      std::ranges::sort(*list);
+      std::printf("%-10s %-9s median %6.2f  99%% %6.2f  worst %6.2f ms\n", name, what, (*list)[500],
+                  (*list)[990], list->back());
+    }
   };
   time("vertical", CandidateOrientation::vertical, greeting);
   time("horizontal", CandidateOrientation::horizontal, greeting);

@@ -5,12 +5,15 @@
 
 #include <QMouseEvent>
 #include <QWheelEvent>
+#include <fstream>
 
 #include "KolvaIME/panel/panel_candidate_window.h"
 #include "KolvaIME/panel/panel_painter.h"
 #include "KolvaIME/panel/panel_status_indicator.h"
 #include "KolvaIME/panel/screen_space.h"
 #include "KolvaIME/panel/test_application.h"
+#include "engine/skins/test_pictures.h"
+#include "platform/test_folder.h"
 
 namespace kolva {
 namespace {
@@ -102,6 +105,45 @@ TEST_F(CandidatePanelTest, DrawsTheSchemeOfTheDesktop) {
   options.increaseContrast = true;
   panel->desktopChanged();
   EXPECT_EQ(background(), panel->view().palette().color(QPalette::Window));
+}
+
+TEST_F(CandidatePanelTest, WearsASkinAndItsFigures) {
+  const platform::TestFolder folder;
+  const std::string file = folder / "a.png";
+  std::ofstream(file) << mivora::plain_png(30, 20, std::string_view("\xFF\0\0\xFF", 4));
+  const SkinImageRef red{.file = file, .width = 30, .height = 20};
+  CandidateStyle style;
+  style.skinApplied = true;
+  SkinLook& look = style.skin.emplace();
+  look.imageSignature = "ink|a.png";
+  look.background = {red, {5, 5, 5, 5}, 1};
+  look.shadow = {{0, 0, 0, 99}, 4, 0, 2};
+  look.decorations = {{.image = red, .width = 30, .height = 20, .anchor = {1, 1}, .pivot = {1, 0}}};
+
+  int begun = 0;
+  int ended = 0;
+  panel->skinCrashGuard = {[&](const std::string&) { begun++; },
+                           [&](const std::string&) { ended++; }};
+  panel->configure(style, {});
+  panel->update(content);
+  EXPECT_EQ(begun, 1);
+  EXPECT_EQ(panel->view().grab().toImage().pixelColor(panel->frame().width / 2, 4),
+            QColor(Qt::red));
+  panel->show({100, 400, 2, 18});
+  ASSERT_TRUE(panel->overlays().back() && panel->overlays().front());
+  const Rect frame = panel->frame();
+  const Rect figure = fromQtScreen(panel->overlays().front()->geometry());
+  EXPECT_EQ(figure, (Rect{frame.maxX() - 30, frame.minY() - 20, 30, 20}));
+  EXPECT_EQ(fromQtScreen(panel->overlays().back()->geometry()).minX(), frame.minX() - 4);
+
+  panel->move({150, 400, 2, 18});
+  EXPECT_EQ(fromQtScreen(panel->overlays().front()->geometry()).minX(), figure.minX() + 50);
+  panel->hide();
+  EXPECT_FALSE(panel->overlays().front()->isVisible());
+  const int before = begun;
+  panel->configure(style, {});
+  EXPECT_EQ(begun, before) << "the same pictures are kept";
+  EXPECT_EQ(ended, begun);
 }
 
 TEST_F(CandidatePanelTest, SparklesWhileACandidateIsNewlyRecommended) {

@@ -37,13 +37,13 @@ SkinOverlayPanel::SkinOverlayPanel()
   setFocusPolicy(Qt::NoFocus);
 }
 
-void SkinOverlayPanel::show(const QImage& picture, double scale, bool composited) {
-  picture_ = picture;
+void SkinOverlayPanel::show(QImage picture, double scale, bool composited) {
+  picture_ = std::move(picture);
   picture_.setDevicePixelRatio(scale);
   if (composited) {
     clearMask();
   } else {
-    const QImage small = picture.scaled(size(), Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+    const QImage small = picture_.scaled(size(), Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
     setMask(QBitmap::fromImage(small.createAlphaMask(Qt::ThresholdDither | Qt::AvoidDither)));
     // Nothing shows through the soft edge: it takes the picture's own colour.
     picture_ = picture_.convertToFormat(QImage::Format_ARGB32);
@@ -54,7 +54,6 @@ void SkinOverlayPanel::show(const QImage& picture, double scale, bool composited
 
 void SkinOverlayPanel::paintEvent(QPaintEvent*) {
   QPainter painter(this);
-  painter.setCompositionMode(QPainter::CompositionMode_Source);
   painter.drawImage(0, 0, picture_);
 }
 
@@ -96,15 +95,17 @@ bool SkinOverlays::showLayer(SkinLayer layer, const SkinLook& look, SkinPictures
 
   std::vector<double> key = layoutKey(layer, look, surroundings, whole, around);
   if (panel->key != key) {
-    const QImage picture =
-        pictures.layer(layer, look, surroundings, whole, around.scale,
-                       static_cast<int>(std::lround(around.cornerRadius * around.scale)));
+    QImage earlier = panel->takePicture();
+    if (!around.composited) earlier = {};
+    QImage picture = pictures.layer(
+        layer, look, surroundings, whole, around.scale,
+        static_cast<int>(std::lround(around.cornerRadius * around.scale)), std::move(earlier));
     panel->key.clear();
     if (picture.isNull()) {
       panel->hide();
       return false;
     }
-    panel->show(picture, around.scale, around.composited);
+    panel->show(std::move(picture), around.scale, around.composited);
     panel->key = std::move(key);
   }
   if (panel->isVisible()) return false;

@@ -7,6 +7,7 @@
 #include <QWidget>
 #include <memory>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "KolvaIME/skins/skin_geometry.h"
@@ -19,8 +20,10 @@ class SkinOverlayPanel : public QWidget {
  public:
   SkinOverlayPanel();
 
-  // The picture covers the whole window. Without a compositor the window is cut to it.
-  void show(const QImage& picture, double scale, bool composited);
+  // The picture covers the window, or more. Without a compositor it has the window's size,
+  // which is cut to it.
+  void show(QImage picture, double scale, bool composited);
+  QImage takePicture() { return std::exchange(picture_, {}); }
 
   std::vector<double> key;  // of the picture; empty: it must be drawn anew
 

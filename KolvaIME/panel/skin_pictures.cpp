@@ -262,8 +262,16 @@ const SkinPictures::Shadow& SkinPictures::shadow(const SkinLook& look, QSize box
 }
 
 QImage SkinPictures::layer(SkinLayer layer, const SkinLook& look, const SkinSurroundings& around,
-                           const Rect& bounds, double scale, int cornerRadius) {
-  QImage image = emptyImage(qtRect(bounds).toRect().size());
+                           const Rect& bounds, double scale, int cornerRadius, QImage earlier) {
+  const QSize size = qtRect(bounds).toRect().size();
+  QImage image = std::move(earlier);
+  if (image.format() == QImage::Format_ARGB32_Premultiplied && image.width() >= size.width() &&
+      image.height() >= size.height()) {
+    image.setDevicePixelRatio(1);
+    image.fill(Qt::transparent);
+  } else {
+    image = emptyImage(size);
+  }
   if (image.isNull()) return {};
   QPainter painter(&image);
   painter.translate(-bounds.x, -bounds.y);

@@ -56,9 +56,10 @@ class SkinPictures {
   QImage highlightPicture(const SkinHighlightPicture& highlight, QSize size, double scale);
   QImage scaled(const QImage& image, QSize size);
 
-  // What a layer shows within `bounds`, which are in the window's local space.
+  // What a layer shows within `bounds`, which are in the window's local space. Draws
+  // into an earlier answer that is large enough: new memory takes longer than the drawing.
   QImage layer(SkinLayer layer, const SkinLook& look, const SkinSurroundings& around,
-               const Rect& bounds, double scale, int cornerRadius);
+               const Rect& bounds, double scale, int cornerRadius, QImage earlier = {});
 
  private:
   struct Composed {

@@ -347,7 +347,7 @@ class Notices:
         self.monitor.wait(LIMIT)
 
 
-def install_speech_model(session):
+def install_speech_model(session, key_mode="tap"):
     """The small model of the speech worker's tests, and the real detector of speech. False
     on a machine that has not got them."""
     here = os.path.dirname(os.path.abspath(__file__))
@@ -367,8 +367,8 @@ def install_speech_model(session):
     with open(folder + "/../voice.json", "w") as record:
         record.write('{"dir":"v1","version":1}')
     with open(user + "/default.json", "w") as settings:
-        settings.write("""{"voice":{"enable":true,"language":"zh"},
-            "ascii_composer":{"switch_key":{"Shift_R":"toggle_voice"}}}""")
+        settings.write("""{"voice":{"enable":true,"language":"zh","key_mode":"%s"},
+            "ascii_composer":{"switch_key":{"Shift_R":"toggle_voice"}}}""" % key_mode)
     return True
 
 
@@ -462,6 +462,40 @@ def measure_speed(session):
     field.close()
 
 
+def test_hold(session):
+    """Kolva listens as long as the key is held. Another key ends that, and is typed."""
+    if not install_speech_model(session, "hold"):
+        return
+    sound = Sound(session)
+    sound.add_microphone("desk")
+    session.start_kolva()
+    field = session.field()
+    try:
+        field.do(f"key a {0xFFE2} 54 0")
+        until("the open microphone", lambda: "🎤" in "".join(field.do("wait")))
+        heard = field.do("type a n")
+        assert "preedit a n" in heard, heard
+        until("the end of it", lambda: heard.extend(field.do("wait")) or any(
+            line.startswith("menu 中") for line in heard))
+        field.do(f"key a {0xFFE2} 54 {0x40000001}")
+
+        field.do(f"key a {0xFF1B} 1 0")
+
+        def dictate():
+            voice = sound.speak("desk")
+            field.do(f"key a {0xFFE2} 54 0")
+            time.sleep(3)
+            heard = field.do(f"key a {0xFFE2} 54 {0x40000001}")
+            while not any(line.startswith("menu 中") for line in heard):
+                heard += field.do("wait")
+            voice.kill()
+            return "zh itn 你好。" in "".join(heard + field.do("wait") + field.do("wait"))
+        until("the text", dictate)
+    finally:
+        sound.close()
+    field.close()
+
+
 def measure_dictation(session):
     """From the key to the sign that Kolva listens, and what listening costs."""
     if not install_speech_model(session):
@@ -487,8 +521,10 @@ def measure_dictation(session):
         time.sleep(0.5)
         before = used()
         time.sleep(3)
+        share = (used() - before) / 3
+        took = [int(l[5:]) for l in field.do("time a n") if l.startswith("took")]
         print(f"{name} dictation: listens after {shown * 1000:.0f} ms, "
-              f"{(used() - before) / 3:.1f} % of a core while it does")
+              f"{share:.1f} % of a core while it does; a key takes {took[0] / 1000:.1f} ms")
         field.do(f"key a {0xFF1B} 1 0")
         voice.kill()
         field.do("wait")

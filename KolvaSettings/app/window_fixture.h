@@ -11,6 +11,7 @@
 #include "KolvaSettings/ui/parts/look.h"
 #include "KolvaSettings/ui/window/settings_window.h"
 #include "desktop/event_loop.h"
+#include "platform/test_folder.h"
 
 namespace kolva::settings {
 
@@ -19,7 +20,9 @@ inline QApplication& theApplication() {
   static int argc = 1;
   static char name[] = "test";
   static char* argv[] = {name, nullptr};
+  static const platform::TestFolder home;
   qputenv("QT_QPA_PLATFORM", "offscreen");
+  qputenv("KOLVA_HOME", home.path().c_str());
   // Never deleted: Qt's own globals are gone by the time ours would be.
   static auto* const application = [] {
     auto* made = new QApplication(argc, argv);

@@ -2,13 +2,14 @@
 
 #include <algorithm>
 
+#include "engine/candidates/candidate.h"
 #include "engine/candidates/symbol_ranges.h"
+#include "engine/candidates/text_limit.h"
 #include "platform/characters.h"
 
 namespace mivora {
 namespace {
 
-constexpr size_t kLongestText = 255;
 constexpr size_t kLongestCode = 64;
 
 constexpr char32_t kTextStyle = 0xFE0E;
@@ -40,7 +41,7 @@ size_t keycap_end(std::string_view text, size_t pos) {
 }  // namespace
 
 bool is_valid_user_dict_text(std::string_view text) {
-  if (text.empty() || text.size() > kLongestText) return false;
+  if (text.empty() || text.size() > kMaxCandidateText) return false;
   for (size_t pos = 0; pos < text.size();) {
     const size_t start = pos;
     const char32_t c = utf8_code_point_at(text, &pos);

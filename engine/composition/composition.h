@@ -15,6 +15,7 @@
 
 #include "engine/candidates/candidate.h"
 #include "engine/candidates/text_edges.h"
+#include "engine/candidates/text_limit.h"
 
 namespace mivora {
 
@@ -29,7 +30,7 @@ struct ConvertedSegment {
 
 struct CompositionState {
   static constexpr size_t kMaxInput = 64;
-  static constexpr size_t kMaxText = 255;
+  static constexpr size_t kMaxText = kMaxCandidateText;
 
   std::vector<ConvertedSegment> segments;  // oldest first
   CompositionScheme scheme = CompositionScheme::pinyin;

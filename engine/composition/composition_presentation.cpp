@@ -4,14 +4,13 @@
 #include <iterator>
 #include <string_view>
 
+#include "engine/candidates/text_limit.h"
 #include "engine/spelling/fuzzy_pinyin.h"
 #include "engine/spelling/pinyin_resource_set.h"
 #include "platform/ascii.h"
 
 namespace mivora {
 namespace {
-
-constexpr size_t kTransportLimit = 255;  // bytes of a text that a client is sent
 
 using kolva::platform::is_ascii_capital;
 
@@ -135,7 +134,7 @@ class SyllableStarts {
 }  // namespace
 
 bool CompositionPresentation::fits_transport() const {
-  return text.size() <= kTransportLimit && display_text.size() <= kTransportLimit &&
+  return text.size() <= kMaxCandidateText && display_text.size() <= kMaxCandidateText &&
          cursor <= text.size() && converted_length <= text.size() &&
          display_cursor <= display_text.size() && display_converted_length <= display_text.size() &&
          focus_start <= focus_end && focus_end <= display_text.size() &&
@@ -190,7 +189,7 @@ CompositionPresentation derive_composition_presentation(const CompositionState& 
     shown.aux_bytes = input.size() - end;
     return shown;
   }
-  if (shown.display_text.size() + aux.size() > kTransportLimit) {
+  if (shown.display_text.size() + aux.size() > kMaxCandidateText) {
     shown.display_text = shown.text;
     shown.focus_end = converted.size() + focus;
     shown.corrected_start = shown.corrected_end = 0;

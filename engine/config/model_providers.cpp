@@ -30,14 +30,14 @@ bool has_translation_target(const Config& config) {
   return !config.chinese_target.empty() || !config.english_target.empty();
 }
 
-bool builtin_translator_runs(const Config& config) {
-  return config.translator && !config.translator_device.empty();
-}
-
 // English words take more tokens for the same characters.
 int with_half_more(int chars) { return chars + chars / 2; }
 
 }  // namespace
+
+bool builtin_translator_runs(const Config& config) {
+  return config.translator && !config.translator_device.empty();
+}
 
 bool valid_plugin_id_syntax(std::string_view id) {
   const auto is_lower_or_digit = [](char c) {

@@ -36,6 +36,7 @@ bool valid_plugin_id_syntax(std::string_view id);
 bool plugin_chosen(const Config& config, ModelScenario scenario);
 bool any_plugin_chosen(const Config& config);  // for one of the scenarios
 bool translate_plugin_chosen(const Config& config);
+bool builtin_translator_runs(const Config& config);  // unless a plugin is chosen
 bool voice_plugin_chosen(const Config& config);
 bool external_plugin_chosen(const Config& config);  // for anything
 

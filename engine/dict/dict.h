@@ -135,10 +135,7 @@ class Dict : public UserStores {
   bool can_resolve_manual_candidate(const ManualCandidateOrderEntry& entry,
                                     CandidateSource source) const;
 
-  // For those who make the files. A dictionary file of (reading, text, weight):
-  static bool create_test_dict(const std::string& path,
-                               std::vector<std::tuple<std::string, std::string, int32_t>> words);
-  // The index by syllables that this dictionary uses now.
+  // For those who make the files: the index by syllables that this dictionary uses now.
   bool write_id_index(const std::string& path) const;
 
  private:

@@ -4,6 +4,7 @@
 
 #include "engine/dict/dict.h"
 #include "platform/test_folder.h"
+#include "resources/make/dict_writer.h"
 
 namespace mivora {
 namespace {
@@ -11,7 +12,7 @@ namespace {
 // Word lists are switched on and off while people type.
 TEST(DictThreads, LookUpWhileTheWordListsAreReplaced) {
   const kolva::platform::TestFolder folder;
-  ASSERT_TRUE(Dict::create_test_dict(folder / "x.dict.bin", {{"ni:hao", "你好", 5}}));
+  ASSERT_TRUE(kolva::resources::write_dict_file(folder / "x.dict.bin", {{"ni:hao", "你好", 5}}));
   Dict dict(UserDictKind::pinyin);
   ASSERT_TRUE(dict.open_dict(folder / "x.dict.bin"));
   const std::vector<uint32_t> ids{dict.syllable_to_id("ni"), dict.syllable_to_id("hao")};

@@ -245,35 +245,6 @@ void Dict::build_id_index() {
   id_entries_ = {built_offsets_.data(), built_records_.data(), built_records_.size(), words.size()};
 }
 
-bool Dict::create_test_dict(const std::string& path,
-                            std::vector<std::tuple<std::string, std::string, int32_t>> words) {
-  // The heaviest word of a reading first: a lookup that stops at its limit has the best.
-  std::sort(words.begin(), words.end(), [](const auto& a, const auto& b) {
-    const auto& [reading_a, text_a, weight_a] = a;
-    const auto& [reading_b, text_b, weight_b] = b;
-    return std::tie(reading_a, weight_b, text_a) < std::tie(reading_b, weight_a, text_b);
-  });
-  std::string entries;
-  std::string pool;
-  const auto add_to_pool = [&](const std::string& piece) {
-    append_little(entries, static_cast<uint32_t>(pool.size()));
-    pool += piece;
-  };
-  for (const auto& [reading, text, weight] : words) {
-    add_to_pool(reading);
-    add_to_pool(text);
-    append_little(entries, static_cast<uint32_t>(reading.size()));
-    append_little(entries, static_cast<uint32_t>(text.size()));
-    append_little(entries, weight);
-  }
-  std::string file(kDictMagic, sizeof(kDictMagic));
-  for (const size_t number : {size_t{kDictVersion}, words.size(), pool.size(), kHeaderSize,
-                              kHeaderSize + entries.size()}) {
-    append_little(file, static_cast<uint32_t>(number));
-  }
-  return kolva::platform::write_file_atomically(path, file + entries + pool);
-}
-
 bool Dict::write_id_index(const std::string& path) const {
   std::string syllables;
   std::string pool;

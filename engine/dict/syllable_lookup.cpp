@@ -26,7 +26,8 @@ struct Hit {
   std::string_view text;
   int32_t score = 0;
   uint32_t entry = 0;              // of the dictionary, unless
-  const ListWord* word = nullptr;  // it comes from a word list
+  const ListWord* word = nullptr;  // it comes from a word list, or
+  const Candidate* own = nullptr;  // the user added it
 };
 
 int32_t add_scores(int32_t weight, int32_t bonus) {
@@ -328,10 +329,22 @@ bool Dict::lookup_exact_span(std::span<const uint32_t> ids, size_t begin, size_t
   size_t at = first_id_entry(span);
   const bool in_dictionary = at < id_entries_.size() && id_entries_[at].begins_with(span);
   const bool in_lexicon = lexicon != nullptr && lexicon->has_prefix(span);
-  if (!in_dictionary && !in_lexicon) return false;
+  std::string reading;
+  for (const uint32_t id : span) {
+    if (id >= syllabary_.size()) break;
+    if (!reading.empty()) reading += ':';
+    reading += syllabary_[id];
+  }
+  std::vector<Candidate> own;
+  const bool in_own = words_.match_reading(reading, limits.per_span, &own);
+  if (!in_dictionary && !in_lexicon && !in_own) return false;
 
   std::vector<Hit> hits;
   hits.reserve(std::min<size_t>(limits.per_span, 64));
+  for (const Candidate& word : own) {
+    ++stats->scans;
+    offer_bounded(&hits, {.text = word.text, .score = word.score, .own = &word}, limits.per_span);
+  }
   if (in_lexicon) {
     for (const ListWord* word : lexicon->match_ids(span, true, limits.per_span)) {
       ++stats->scans;
@@ -373,7 +386,9 @@ bool Dict::lookup_exact_span(std::span<const uint32_t> ids, size_t begin, size_t
   stats->results += static_cast<uint32_t>(hits.size());
   out->reserve(hits.size());
   for (const Hit& hit : hits) {
-    if (hit.word != nullptr) {
+    if (hit.own != nullptr) {
+      out->push_back(*hit.own);
+    } else if (hit.word != nullptr) {
       out->push_back(word_candidate(*hit.word, hit.score));
     } else {
       fill_system_candidate(hit.entry, &out->emplace_back(), 0);

@@ -3,6 +3,7 @@
 #include "engine/dict/dict.h"
 #include "platform/query_trace.h"
 #include "platform/test_folder.h"
+#include "resources/make/dict_writer.h"
 
 namespace mivora {
 namespace {
@@ -21,7 +22,7 @@ std::vector<std::string> texts(const std::vector<Candidate>& candidates) {
 class SyllableLookup : public testing::Test {
  protected:
   void open(const Words& words) {
-    ASSERT_TRUE(Dict::create_test_dict(folder_ / "x.dict.bin", words));
+    ASSERT_TRUE(kolva::resources::write_dict_file(folder_ / "x.dict.bin", words));
     ASSERT_TRUE(dict_.open_dict(folder_ / "x.dict.bin"));
   }
   std::vector<uint32_t> ids(const std::vector<std::string>& syllables) const {

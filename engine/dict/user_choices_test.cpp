@@ -3,6 +3,7 @@
 #include "engine/dict/dict.h"
 #include "platform/data_folders.h"
 #include "platform/test_folder.h"
+#include "resources/make/dict_writer.h"
 
 namespace mivora {
 namespace {
@@ -29,7 +30,7 @@ std::vector<std::string> texts(const std::vector<Candidate>& candidates) {
 class UserChoices : public testing::Test {
  protected:
   void SetUp() override {
-    ASSERT_TRUE(Dict::create_test_dict(
+    ASSERT_TRUE(kolva::resources::write_dict_file(
         folder_ / "x.dict.bin",
         {{"shi:jie", "世界", 900}, {"shi:jie", "时节", 50}, {"shi", "是", 9}}));
     ASSERT_TRUE(dict_.open(folder_ / "x.dict.bin", folder_ / "user.tsv"));

@@ -5,13 +5,14 @@
 #include <unordered_set>
 #include <utility>
 
+#include "engine/candidates/candidate.h"
+#include "engine/candidates/text_limit.h"
 #include "engine/dict/dict.h"
 #include "platform/query_trace.h"
 
 namespace mivora {
 namespace {
 
-constexpr size_t kLongestText = 255;  // bytes that a composition takes
 constexpr uint32_t kNoLimit = UINT32_MAX;
 
 bool cut_short(const QueryTrace* trace) { return trace && (trace->deadline || trace->scan_trunc); }
@@ -77,7 +78,7 @@ WubiTranslator::Lookup WubiTranslator::lookup_candidates(const std::string& code
   std::unordered_set<std::string_view> texts;
   found.candidates.reserve(candidates.size());
   for (Candidate& candidate : candidates) {
-    if (candidate.text.size() > kLongestText || texts.contains(candidate.text)) continue;
+    if (candidate.text.size() > kMaxCandidateText || texts.contains(candidate.text)) continue;
     candidate.source = CandidateSource::wubi;
     found.candidates.push_back(std::move(candidate));
     texts.insert(found.candidates.back().text);

@@ -178,6 +178,7 @@ void UserLexicon::insert_into_indexes(Snapshot* snapshot, uint32_t position) con
     }
   }
   snapshot->order.push_back(position);
+  if (parts.size() > 1 && !entry.shortened) snapshot->by_reading.push_back(position);
 }
 
 void UserLexicon::sort_bucket(const Snapshot& snapshot, Bucket* bucket) {
@@ -193,6 +194,7 @@ void UserLexicon::sort_bucket(const Snapshot& snapshot, Bucket* bucket) {
 void UserLexicon::prepare_snapshot(Snapshot* snapshot) const {
   snapshot->by_key.clear();
   snapshot->order.clear();
+  snapshot->by_reading.clear();
   for (Index* index : {&snapshot->by_text, &snapshot->by_code, &snapshot->by_code_prefix,
                        &snapshot->by_initials, &snapshot->by_abbreviation}) {
     index->clear();
@@ -220,6 +222,12 @@ void UserLexicon::prepare_snapshot(Snapshot* snapshot) const {
   }
   std::sort(snapshot->order.begin(), snapshot->order.end(), [&](uint32_t a, uint32_t b) {
     return snapshot->entries[a].code < snapshot->entries[b].code;
+  });
+  std::sort(snapshot->by_reading.begin(), snapshot->by_reading.end(), [&](uint32_t a, uint32_t b) {
+    const Entry& left = snapshot->entries[a];
+    const Entry& right = snapshot->entries[b];
+    return left.syllables != right.syllables ? left.syllables < right.syllables
+                                             : left.sequence > right.sequence;
   });
 }
 

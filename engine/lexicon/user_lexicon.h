@@ -92,6 +92,9 @@ class UserLexicon {
                                         const QueryBudget& budget, QueryTrace* trace,
                                         UserLookupStats* stats) const;
   int32_t count_prefix(const std::string& prefix, QueryTrace* trace) const;
+  // For sentences: adds the newest `limit` words of exactly these syllables ("ni:hao"), with
+  // a weight like a dictionary word's. True when any word begins with them.
+  bool match_reading(std::string_view reading, size_t limit, std::vector<Candidate>* words) const;
 
   // Identifies a word: two entries with the same code and text are the same.
   static std::string entry_key(std::string_view text, std::string_view code);
@@ -117,6 +120,7 @@ class UserLexicon {
     Index by_initials;
     Index by_abbreviation;
     Bucket order;                // by code
+    Bucket by_reading;           // by syllables; without shortened words and those of one syllable
     uint64_t next_sequence = 0;  // the last one given out
     std::string path;
   };

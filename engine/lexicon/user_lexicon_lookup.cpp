@@ -21,6 +21,10 @@ constexpr int32_t kOneLetterMissingBonus = 800000;
 constexpr int32_t kHalfTypedBonus = 160000;
 constexpr int32_t kDistantBonus = 4000;
 
+// In a sentence a word counts like one in everyday use: a name before its namesakes, but
+// not before 什么.
+constexpr int32_t kSentenceWeight = 30000;
+
 constexpr int32_t kMaxFrequencyBonus = 50000;
 constexpr uint64_t kRecentAge = 1000;  // in added or changed words
 
@@ -215,6 +219,30 @@ std::vector<Candidate> UserLexicon::lookup_indexed(const std::string& input, int
   add_to_trace(*stats, trace);
   sort_candidates(&candidates);
   return candidates;
+}
+
+bool UserLexicon::match_reading(std::string_view reading, size_t limit,
+                                std::vector<Candidate>* words) const {
+  std::shared_lock lock(snapshot_mutex_);
+  const Bucket& order = current_.by_reading;
+  const auto entry = [this](uint32_t position) -> const Entry& {
+    return current_.entries[position];
+  };
+  // ':' sorts before all letters, so that longer words with these syllables come next.
+  auto at = std::partition_point(order.begin(), order.end(), [&](uint32_t position) {
+    return entry(position).syllables < reading;
+  });
+  if (at == order.end() || !entry(*at).syllables.starts_with(reading)) return false;
+  if (entry(*at).syllables != reading) return entry(*at).syllables[reading.size()] == ':';
+  for (; at != order.end() && entry(*at).syllables == reading && limit != 0; ++at, --limit) {
+    Candidate& word = words->emplace_back();
+    word.text = entry(*at).text;
+    word.code = entry(*at).code;
+    word.syllables = reading;
+    word.weight = word.score = kSentenceWeight;
+    word.kind = kUserWord;
+  }
+  return true;
 }
 
 int32_t UserLexicon::count_prefix(const std::string& prefix, QueryTrace* trace) const {

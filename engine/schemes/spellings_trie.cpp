@@ -5,7 +5,6 @@
 #include <unordered_map>
 
 #include "engine/spelling/spellings_index.h"
-#include "platform/files.h"
 #include "platform/little_endian.h"
 
 namespace mivora {
@@ -86,13 +85,7 @@ class Tree {
 
 class Pool {
  public:
-  explicit Pool(bool shared) : shared_(shared) {}
-
   uint32_t offset_of(std::string_view text) {
-    if (!shared_) {
-      bytes_ += text;
-      return static_cast<uint32_t>(bytes_.size() - text.size());
-    }
     const auto [found, added] = offsets_.try_emplace(text, static_cast<uint32_t>(bytes_.size()));
     if (added) bytes_ += text;
     return found->second;
@@ -100,15 +93,14 @@ class Pool {
   const std::string& bytes() const { return bytes_; }
 
  private:
-  const bool shared_;
   std::string bytes_;
   std::unordered_map<std::string_view, uint32_t> offsets_;
 };
 
-std::vector<uint8_t> write_tree(const Tree& tree, bool share_strings) {
+std::vector<uint8_t> write_tree(const Tree& tree) {
   const std::vector<const Node*> order = tree.breadth_first();
   if (order.size() > UINT32_MAX) return {};
-  Pool pool(share_strings);
+  Pool pool;
   std::vector<uint8_t> nodes;
   uint32_t next_child = 1;
   for (const Node* node : order) {
@@ -152,7 +144,7 @@ std::vector<uint8_t> serialize_spellings_trie(const std::vector<SpellingRecord>&
     tree.add(record);
   }
   tree.sort_children();
-  return write_tree(tree, true);
+  return write_tree(tree);
 }
 
 bool read_spellings_syllables(const uint8_t* bytes, size_t size, std::vector<std::string>* texts) {
@@ -164,21 +156,6 @@ bool read_spellings_syllables(const uint8_t* bytes, size_t size, std::vector<std
   if (!index.load_from_bytes(std::move(file))) return false;
   *texts = index.syllables();
   return true;
-}
-
-bool SpellingsIndex::create_test_trie(const std::string& path,
-                                      const std::vector<TestEntry>& entries) {
-  std::vector<SpellingRecord> records;
-  for (const auto& [key, syllable, packed, weight] : entries) {
-    records.push_back(
-        {key, syllable, packed & 0xFF, static_cast<uint16_t>(packed >> 8 & 0xFFFF), weight});
-  }
-  Tree tree;
-  for (const SpellingRecord& record : records) tree.add(record);
-  const std::vector<uint8_t> file = write_tree(tree, false);
-  if (file.empty()) return false;
-  return kolva::platform::write_file_atomically(
-      path, {reinterpret_cast<const char*>(file.data()), file.size()});
 }
 
 }  // namespace mivora

@@ -73,10 +73,6 @@ class SpellingsIndex {
   // Every syllable that some key spells, sorted.
   std::vector<std::string> syllables() const;
 
-  // Writes a small file for tests: key, syllable, kind | fuzzy groups << 8, weight.
-  using TestEntry = std::tuple<std::string, std::string, int, float>;
-  static bool create_test_trie(const std::string& path, const std::vector<TestEntry>& entries);
-
  private:
   // The file, "MVSPL" version 3, after a header of 28 bytes: the nodes in
   // breadth-first order, then a pool of strings. A node is 12 bytes (its label's

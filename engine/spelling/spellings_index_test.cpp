@@ -3,6 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <tuple>
+
+#include "engine/schemes/spellings_trie.h"
 #include "platform/files.h"
 #include "platform/test_folder.h"
 
@@ -16,8 +19,18 @@ constexpr int kFuzzyAnAng = kFuzzySpelling | 0x10 << 8;
 
 class SpellingsIndexTest : public testing::Test {
  protected:
-  void write(const std::vector<SpellingsIndex::TestEntry>& entries) {
-    ASSERT_TRUE(SpellingsIndex::create_test_trie(folder_ / "x.bin", entries));
+  // Key, syllable, kind | fuzzy groups << 8, weight
+  using Entry = std::tuple<std::string, std::string, int, float>;
+
+  void write(const std::vector<Entry>& entries) {
+    std::vector<SpellingRecord> records;
+    for (const auto& [key, syllable, packed, weight] : entries) {
+      records.push_back(
+          {key, syllable, packed & 0xFF, static_cast<uint16_t>(packed >> 8 & 0xFFFF), weight});
+    }
+    const std::vector<uint8_t> bytes = serialize_spellings_trie(records);
+    ASSERT_TRUE(kolva::platform::write_file_atomically(
+        folder_ / "x.bin", {reinterpret_cast<const char*>(bytes.data()), bytes.size()}));
     ASSERT_TRUE(index_.load(folder_ / "x.bin"));
   }
   static std::vector<std::string> found(const std::vector<SpellingMatch>& matches) {

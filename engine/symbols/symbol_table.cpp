@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/candidates/candidate.h"
+#include "engine/candidates/text_limit.h"
 #include "platform/json.h"
 #include "platform/user_files.h"
 
@@ -13,13 +15,12 @@ using nlohmann::json;
 using Words = std::unordered_map<std::string, std::vector<std::string>>;
 
 constexpr uint64_t kLargestFile = 64 << 20;
-constexpr size_t kLongestText = 255;
 constexpr int32_t kMostCategories = 9;  // on one page
 
 bool read_string(const json& value, std::string* out) {
   if (!value.is_string()) return false;
   *out = value.get<std::string>();
-  return !out->empty() && out->size() <= kLongestText;
+  return !out->empty() && out->size() <= kMaxCandidateText;
 }
 
 void add_once(const std::string& text, std::vector<std::string>* texts) {
@@ -57,7 +58,7 @@ bool read_words(const json& root, const char* key, Words* words) {
   if (found == root.end()) return true;
   if (!found->is_object()) return false;
   for (const auto& [word, texts] : found->items()) {
-    if (word.empty() || word.size() > kLongestText || !read_texts(texts, &(*words)[word])) {
+    if (word.empty() || word.size() > kMaxCandidateText || !read_texts(texts, &(*words)[word])) {
       return false;
     }
   }

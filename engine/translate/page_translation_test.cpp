@@ -52,6 +52,18 @@ TEST_F(PageTranslation, ComposesWhatNoWordAnswers) {
   EXPECT_EQ(sentence.syllables, "wo:ai:ni");
 }
 
+TEST_F(PageTranslation, SentencesHoldWordsThatTheUserAdded) {
+  open({{"zhang", "张", 60'000},
+        {"wei", "为", 900'000},
+        {"zhang:wei", "张伟", 2000},
+        {"qu", "去", 1'000'000},
+        {"ma", "吗", 900'000}});
+  ASSERT_TRUE(dict_.add_user_entry("章蔚", "zhangwei", "zhang:wei"));
+  ASSERT_TRUE(dict_.add_user_entry("章为去哪", "zhangweiquna", "zhang:wei:qu:na"));
+  EXPECT_EQ(texts(translate("zhangweiquma").entries)[0], "章蔚去吗");
+  EXPECT_EQ(texts(translate("quzhangwei").entries)[0], "去章蔚");
+}
+
 TEST_F(PageTranslation, AnApostrophePartsSyllables) {
   open({{"xi", "西", 10'000'000}, {"an", "安", 10'000'000}, {"xian", "先", 1'000'000}});
   EXPECT_THAT(scores(translate("xian")), ElementsAre(Scored("先", 71'907'756)));

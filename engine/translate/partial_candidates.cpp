@@ -7,6 +7,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "engine/candidates/text_limit.h"
 #include "engine/dict/dict.h"
 #include "engine/translate/path_filters.h"
 #include "engine/translate/ranking.h"
@@ -20,7 +21,6 @@ constexpr int32_t kMostPartials = 32;      // on a page, and of one front part
 constexpr int32_t kMostOneSyllable = 64;   // where they have a list of their own
 constexpr size_t kMaxShortenedPaths = 16;  // when nothing reads as whole syllables
 constexpr uint32_t kMostLookups = 128;
-constexpr size_t kMaxTextBytes = 255;
 
 // A front part of the input, by one of its readings.
 struct PartialBoundary {
@@ -217,7 +217,7 @@ class PartialSearch {
 
 void PartialSearch::add(Candidate candidate, PartialGroup* group) const {
   if (group->consumed == 0 || group->consumed >= input_.size() ||
-      candidate.text.size() > kMaxTextBytes) {
+      candidate.text.size() > kMaxCandidateText) {
     return;
   }
   candidate.source = CandidateSource::pinyin;

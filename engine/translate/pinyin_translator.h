@@ -184,6 +184,8 @@ class PinyinTranslator : public ITranslator {
   static bool is_indexable_key(const std::string& key);
   IndexedFastResult lookup_indexed_fast(const std::string& key, int32_t limit,
                                         QueryTrace* trace) const;
+  // Whether these letters shorten a word, not just any run of words.
+  bool abbreviates_word(const std::string& input) const;
 
   // Pages.
   TranslationResult translate_scheme(const TranslationRequest& request);

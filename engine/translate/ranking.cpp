@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "engine/candidates/text_limit.h"
 #include "engine/spelling/fuzzy_pinyin.h"
 #include "engine/translate/path_filters.h"
 
@@ -181,8 +182,9 @@ void keep_erhua_characters(std::vector<Candidate>* candidates, uint32_t mask) {
 }
 
 void remove_oversized_candidates(std::vector<Candidate>* candidates) {
-  std::erase_if(*candidates,
-                [](const Candidate& candidate) { return candidate.text.size() > kMaxTextBytes; });
+  std::erase_if(*candidates, [](const Candidate& candidate) {
+    return candidate.text.size() > kMaxCandidateText;
+  });
 }
 
 bool contains_ids(const std::vector<std::vector<uint32_t>>& paths,

@@ -44,7 +44,6 @@ bool is_single_character(std::string_view text);
 bool spells_input(std::string_view input, std::string_view reading);
 bool contains_text(const std::vector<Candidate>& candidates, const std::string& text);
 void keep_erhua_characters(std::vector<Candidate>* candidates, uint32_t mask);
-constexpr size_t kMaxTextBytes = 255;
 void remove_oversized_candidates(std::vector<Candidate>* candidates);
 bool contains_ids(const std::vector<std::vector<uint32_t>>& paths,
                   const std::vector<uint32_t>& ids);

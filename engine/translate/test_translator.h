@@ -16,6 +16,7 @@
 #include "engine/translate/pinyin_translator.h"
 #include "platform/query_trace.h"
 #include "platform/test_folder.h"
+#include "resources/make/dict_writer.h"
 
 namespace mivora {
 
@@ -43,7 +44,7 @@ class TranslatorTest : public testing::Test {
   using Words = std::vector<std::tuple<std::string, std::string, int32_t>>;  // reading, text
 
   void open(const Words& words, std::vector<SpellingRecord> spellings = exact_spellings()) {
-    ASSERT_TRUE(Dict::create_test_dict(folder_ / "x.dict.bin", words));
+    ASSERT_TRUE(kolva::resources::write_dict_file(folder_ / "x.dict.bin", words));
     ASSERT_TRUE(dict_.open_dict(folder_ / "x.dict.bin"));
     pinyin_ = pinyin_of(std::move(spellings));
     ASSERT_NE(pinyin_, nullptr);

@@ -11,6 +11,7 @@
 #include "engine/english/english_lexicon.h"
 #include "engine/spelling/typo_suppressions.h"
 #include "engine/translate/composer.h"
+#include "engine/translate/page_grouping.h"
 #include "engine/translate/pinyin_translator.h"
 #include "engine/translate/typo_spellings.h"
 #include "engine/translate/word_score.h"
@@ -23,6 +24,12 @@ constexpr size_t kShortestInput = 4;
 constexpr size_t kMostScored = 64;        // texts, in one search
 constexpr size_t kMostRemembered = 4096;  // scores
 constexpr size_t kMostReadings = 8;       // of one text
+// How much worse, as a natural logarithm, than the same word after a likelier mistake.
+constexpr double kLengthPrice = 1;      // a key too many or too few, not a wrong one
+constexpr double kDistancePrice = 0.3;  // for each letter between it and where reading breaks off
+// What an unfinished last syllable is worth: less than it will be once it is typed.
+constexpr double kUnfinishedScore = -17.5;
+constexpr double kNoWords = -100;  // syllables that only interjections have, such as ng
 constexpr int32_t kUnreadable = std::numeric_limits<int32_t>::max() / 2;
 constexpr size_t kUnfinished = std::numeric_limits<size_t>::max();
 
@@ -66,23 +73,6 @@ KeyReadings read_keys(TypoSpellings* spellings, const std::string& input) {
     }
   }
   return keys;
-}
-
-// "nhm" for 你好吗 is no mistake. A vowel cannot begin a syllable behind an initial.
-bool reads_as_initials(TypoSpellings* spellings, const std::string& input) {
-  enum : uint8_t { kBehindSyllable = 1, kBehindInitial = 2 };
-  std::vector<uint8_t> reached(input.size() + 1);
-  reached[0] = kBehindSyllable;
-  for (size_t i = 0; i < input.size(); ++i) {
-    const bool vowel = input[i] == 'a' || input[i] == 'e' || input[i] == 'o';
-    if ((reached[i] & (vowel ? kBehindSyllable : kBehindSyllable | kBehindInitial)) == 0) continue;
-    if (spellings->starts_syllable(std::string_view(input).substr(i))) return true;
-    const TypoSpellings::Lengths& lengths = spellings->at(input, i);
-    for_each_length(lengths.ends, [&](size_t length) { reached[i + length] |= kBehindSyllable; });
-    for_each_length(lengths.initial_ends,
-                    [&](size_t length) { reached[i + length] |= kBehindInitial; });
-  }
-  return reached.back() != 0;
 }
 
 // The keys to the left and to the right; a space where the row ends.
@@ -210,8 +200,9 @@ struct PinyinTranslator::Typos {
   // The cheapest way to read the input after a change.
   struct Reading {
     int32_t syllables = kUnreadable;
-    size_t start = 0;  // of the syllable that reaches over the change
-    size_t end = 0;    // of it, in the changed input
+    size_t start = 0;   // of the syllable that reaches over the change
+    size_t end = 0;     // of it, in the changed input
+    size_t middle = 0;  // where one syllable ends between two swapped letters; 0: nowhere
   };
 
   std::vector<TypoEdit> run(TypoStep step);
@@ -219,6 +210,7 @@ struct PinyinTranslator::Typos {
   Reading read(const Change& change);
   std::vector<size_t> boundaries(const Change& change, const Reading& reading) const;
   std::optional<Option> judge(const Change& change, const Reading& reading, TypoStep step);
+  size_t finished_end() const;
   std::optional<double> score(const std::string& text);
 
   PinyinTranslator& translator;
@@ -255,16 +247,24 @@ std::vector<TypoEdit> PinyinTranslator::typo_edits(const std::string& input, Typ
   return typos.run(step);
 }
 
+// "nhm" for 你好吗 is no mistake.
+bool PinyinTranslator::abbreviates_word(const std::string& input) const {
+  const std::vector<Candidate> words = lookup_indexed_fast(input, 1, nullptr).candidates;
+  return !words.empty() && !pinyin_internal::in_extension_band(words[0]);
+}
+
 std::vector<TypoEdit> PinyinTranslator::Typos::run(TypoStep step) {
   const bool whole = step == TypoStep::whole_input;
   const bool readable = keys.rest[0] != kUnreadable;
-  if (whole == readable || (whole && reads_as_initials(&spellings, input))) return {};
+  if (whole == readable) return {};
+  if (finished_end() < input.size() && translator.abbreviates_word(input)) return {};
   const auto english = EnglishLexicon::shared();
   if (english != nullptr && english->has_prefix(input)) return {};
 
   // Mistakes near the place where reading breaks off, or where the user types, are likeliest.
   const size_t reference = whole ? keys.furthest : input.size();
-  std::vector<Change> changes = one_change_edits(input, whole ? std::max<size_t>(reference, 1) : 1);
+  // A wrong letter may still have fitted the syllable before.
+  std::vector<Change> changes = one_change_edits(input, whole ? keys.previous[reference] + 1 : 1);
   std::stable_sort(changes.begin(), changes.end(),
                    [](const Change& a, const Change& b) { return a.position > b.position; });
   std::vector<Option> options;
@@ -284,8 +284,10 @@ std::vector<TypoEdit> PinyinTranslator::Typos::run(TypoStep step) {
 
   std::stable_sort(options.begin(), options.end(), [](const Option& a, const Option& b) {
     const auto rank = [](const Option& option) {
-      return std::tuple(-option.improvement, option.syllables, option.change.length_change() != 0,
-                        option.distance, -option.score.value_or(-1e300));
+      const double price = (option.change.length_change() != 0 ? kLengthPrice : 0) +
+                           kDistancePrice * static_cast<double>(option.distance);
+      return std::tuple(-option.improvement, option.syllables,
+                        price - option.score.value_or(-1e300));
     };
     return rank(a) < rank(b);
   });
@@ -320,14 +322,24 @@ const std::vector<PinyinTranslator::Typos::Start>& PinyinTranslator::Typos::star
   return starts;
 }
 
-// One syllable reaches over the change; what comes before and behind it is known.
+// One syllable reaches over the change, or two meet between the letters of a swap; what comes
+// before and behind is known.
 PinyinTranslator::Typos::Reading PinyinTranslator::Typos::read(const Change& change) {
   const size_t start = change.position;
   const size_t end = change.end();
   const auto rest = [&](size_t position) { return keys.rest[position + change.length_change()]; };
   Reading best;
-  const auto consider = [&best](int32_t syllables, size_t from, size_t to) {
-    if (syllables < best.syllables) best = {syllables, from, to};
+  const auto consider = [&best](int32_t syllables, size_t from, size_t to, size_t middle = 0) {
+    if (syllables < best.syllables) best = {syllables, from, to, middle};
+  };
+  const auto meet = [&](size_t from) {
+    const size_t middle = start + 1;
+    const std::string changed =
+        change.apply(input.substr(start, TypoSpellings::kWindow + 1), start).substr(1);
+    for_each_length(spellings.at(changed, 0).strict_ends, [&](size_t length) {
+      const size_t to = middle + length;
+      consider(keys.front[from] + 2 + rest(to), from, to, middle);
+    });
   };
   const char letter = change.letter_after(input);
   for (const Start& from : starts_over(start)) {
@@ -344,6 +356,7 @@ PinyinTranslator::Typos::Reading PinyinTranslator::Typos::read(const Change& cha
       const size_t to = from.position + length;
       if (to >= end && to > start)
         consider(keys.front[from.position] + 1 + rest(to), from.position, to);
+      if (change.kind == Change::swap && to == start + 1) meet(from.position);
     });
   }
   return best;
@@ -356,6 +369,7 @@ std::vector<size_t> PinyinTranslator::Typos::boundaries(const Change& change,
   for (size_t i = reading.start; i != 0; i = keys.previous[i]) found.push_back(i);
   found.push_back(0);
   std::reverse(found.begin(), found.end());
+  if (reading.middle != 0) found.push_back(reading.middle);
   if (reading.end != reading.start) found.push_back(reading.end);
   const int32_t shift = change.length_change();
   for (size_t i = reading.end + shift; i != input.size();) {
@@ -382,17 +396,40 @@ std::optional<PinyinTranslator::Typos::Option> PinyinTranslator::Typos::judge(
     option.score = changed_score();
     return option;
   }
-  if (keys.front[typed_end] == kUnreadable ||
-      keys.front[typed_end] + keys.rest[typed_end] != keys.rest[0]) {
+  const size_t whole_end = finished_end();
+  const bool unfinished = typed_end == input.size() && whole_end < typed_end;
+  if (!unfinished && (keys.front[typed_end] == kUnreadable ||
+                      keys.front[typed_end] + keys.rest[typed_end] != keys.rest[0])) {
     return std::nullopt;
   }
-  const std::optional<double> typed = score(input.substr(start, typed_end - start));
-  if (!typed || highest - *typed <= translator.typo_threshold_) return std::nullopt;
+  std::optional<double> typed;
+  if (!unfinished) {
+    typed = score(input.substr(start, typed_end - start));
+  } else if (start >= whole_end) {
+    typed = kUnfinishedScore;
+  } else if ((typed = score(input.substr(start, whole_end - start)))) {
+    *typed += kUnfinishedScore;
+  }
+  if (!typed) {
+    const bool parted = keys.front[start] + keys.rest[start] == keys.rest[0];
+    if (!parted || scored == kMostScored || deadline.passed()) return std::nullopt;
+    typed = kNoWords;
+  }
+  if (highest - *typed <= translator.typo_threshold_) return std::nullopt;
   option.score = changed_score();
   if (!option.score) return std::nullopt;
   option.improvement = *option.score - *typed;
   if (option.improvement <= translator.typo_threshold_) return std::nullopt;
   return option;
+}
+
+// Where the last syllable begins if it is unfinished, or where the letters spell nothing.
+size_t PinyinTranslator::Typos::finished_end() const {
+  size_t position = 0;
+  while (position < input.size() && keys.next[position] != kUnfinished) {
+    position = keys.next[position];
+  }
+  return position;
 }
 
 // What the best words for these letters are worth, as a natural logarithm.

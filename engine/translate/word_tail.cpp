@@ -13,6 +13,7 @@
 #include <utility>
 #include <vector>
 
+#include "engine/candidates/text_limit.h"
 #include "engine/dict/dict.h"
 #include "engine/translate/page_grouping.h"
 #include "engine/translate/page_query.h"
@@ -157,8 +158,9 @@ void PinyinTranslator::PageQuery::collect_with_tail(const IndexedFastResult& fas
   }
 
   std::vector<PoolWords::Found>& found = words.found();
-  std::erase_if(
-      found, [](const auto& word) { return word.score < 0 || word.text.size() > kMaxTextBytes; });
+  std::erase_if(found, [](const auto& word) {
+    return word.score < 0 || word.text.size() > kMaxCandidateText;
+  });
   const auto tail = std::partition(found.begin(), found.end(), [](const auto& word) {
     return word.stays || word.ready != 0 || !in_extension_band(word.score);
   });

@@ -5,7 +5,9 @@
 #include <unordered_set>
 #include <utility>
 
+#include "engine/candidates/candidate.h"
 #include "engine/candidates/entry_checks.h"
+#include "engine/candidates/text_limit.h"
 #include "engine/english/english_lexicon.h"
 #include "engine/wordlists/list_text.h"
 #include "engine/wordlists/word_completion.h"
@@ -17,7 +19,6 @@ constexpr int32_t kEnglishWeight = 400;
 constexpr double kEnglishWeightSpread = 100;
 constexpr double kNoRank = -1;
 constexpr size_t kMaxEnglishLength = 64;
-constexpr size_t kMaxChineseLength = 255;
 
 // A line that begins with "#" is a remark in the file of a list.
 bool storable(std::string_view text) { return is_ordinary_candidate_text(text) && text[0] != '#'; }
@@ -139,7 +140,7 @@ void resolve_english(const WordListSource& source, const WordListDictionaries& d
 MyWordProblem text_problem(const MyWordLine& line) {
   const bool english = line.language == WordListLanguage::en;
   if (english ? storable_english(line.text) : storable(line.text)) return MyWordProblem::none;
-  const size_t limit = english ? kMaxEnglishLength : kMaxChineseLength;
+  const size_t limit = english ? kMaxEnglishLength : kMaxCandidateText;
   return line.text.size() > limit ? MyWordProblem::too_long : MyWordProblem::not_text;
 }
 

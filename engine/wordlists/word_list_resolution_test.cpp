@@ -5,6 +5,7 @@
 
 #include "engine/dict/dict.h"
 #include "platform/test_folder.h"
+#include "resources/make/dict_writer.h"
 
 namespace mivora {
 namespace {
@@ -37,22 +38,24 @@ std::vector<std::string> show(const std::vector<WordListEntry>& words) {
 class WordListResolution : public testing::Test {
  protected:
   void SetUp() override {
-    ASSERT_TRUE(Dict::create_test_dict(folder / "pinyin.dict.bin", {{"ni", "你", 900},
-                                                                    {"hao", "好", 900},
-                                                                    {"hao", "号", 100},
-                                                                    {"ni:hao", "你好", 500},
-                                                                    {"hang", "行", 50},
-                                                                    {"xing", "行", 80},
-                                                                    {"yin:hang", "银行", 60},
-                                                                    {"yin", "银", 10}}));
-    ASSERT_TRUE(Dict::create_test_dict(folder / "wubi.dict.bin", {{"wq", "你", 900},
-                                                                  {"wqiy", "你", 100},
-                                                                  {"v", "好", 900},
-                                                                  {"vbg", "好", 100},
-                                                                  {"tfhh", "行", 100},
-                                                                  {"qvey", "银", 100},
-                                                                  {"a", "工", 100},
-                                                                  {"wqvb", "你好", 100}}));
+    ASSERT_TRUE(
+        kolva::resources::write_dict_file(folder / "pinyin.dict.bin", {{"ni", "你", 900},
+                                                                       {"hao", "好", 900},
+                                                                       {"hao", "号", 100},
+                                                                       {"ni:hao", "你好", 500},
+                                                                       {"hang", "行", 50},
+                                                                       {"xing", "行", 80},
+                                                                       {"yin:hang", "银行", 60},
+                                                                       {"yin", "银", 10}}));
+    ASSERT_TRUE(
+        kolva::resources::write_dict_file(folder / "wubi.dict.bin", {{"wq", "你", 900},
+                                                                     {"wqiy", "你", 100},
+                                                                     {"v", "好", 900},
+                                                                     {"vbg", "好", 100},
+                                                                     {"tfhh", "行", 100},
+                                                                     {"qvey", "银", 100},
+                                                                     {"a", "工", 100},
+                                                                     {"wqvb", "你好", 100}}));
     ASSERT_TRUE(pinyin.open_dict(folder / "pinyin.dict.bin"));
     ASSERT_TRUE(wubi.open_dict(folder / "wubi.dict.bin"));
   }

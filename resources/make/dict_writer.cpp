@@ -40,10 +40,10 @@ bool write_dict(const std::string& path, std::vector<DictWord> words) {
         heaviest.try_emplace({std::move(word.code), std::move(word.text)}, word.weight);
     if (!added) known->second = std::max(known->second, word.weight);
   }
-  std::vector<std::tuple<std::string, std::string, int32_t>> entries;
+  std::vector<ReadingTextWeight> entries;
   entries.reserve(heaviest.size());
   for (auto& [word, weight] : heaviest) entries.emplace_back(word.first, word.second, weight);
-  return mivora::Dict::create_test_dict(path, std::move(entries));
+  return write_dict_file(path, std::move(entries));
 }
 
 // For each beginning of a code: the code itself first, then shorter codes, then
@@ -103,6 +103,35 @@ bool read_word_table(std::string_view table, std::vector<DictWord>* words, std::
     words->push_back(std::move(word));
   }
   return true;
+}
+
+bool write_dict_file(const std::string& path, std::vector<ReadingTextWeight> words) {
+  // The heaviest word of a reading first: a lookup that stops at its limit has the best.
+  std::sort(words.begin(), words.end(), [](const auto& a, const auto& b) {
+    const auto& [reading_a, text_a, weight_a] = a;
+    const auto& [reading_b, text_b, weight_b] = b;
+    return std::tie(reading_a, weight_b, text_a) < std::tie(reading_b, weight_a, text_b);
+  });
+  std::string entries;
+  std::string pool;
+  const auto add_to_pool = [&](const std::string& piece) {
+    append_little(entries, static_cast<uint32_t>(pool.size()));
+    pool += piece;
+  };
+  for (const auto& [reading, text, weight] : words) {
+    add_to_pool(reading);
+    add_to_pool(text);
+    append_little(entries, static_cast<uint32_t>(reading.size()));
+    append_little(entries, static_cast<uint32_t>(text.size()));
+    append_little(entries, weight);
+  }
+  constexpr size_t kHeaderSize = 28;
+  std::string file("MVDIC\2\0\0", 8);
+  for (const size_t number :
+       {size_t{2}, words.size(), pool.size(), kHeaderSize, kHeaderSize + entries.size()}) {
+    append_little(file, static_cast<uint32_t>(number));
+  }
+  return platform::write_file_atomically(path, file + entries + pool);
 }
 
 bool write_pinyin_dict(const std::string& stem, std::vector<DictWord> words) {

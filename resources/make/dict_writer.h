@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <tuple>
 #include <vector>
 
 namespace kolva::resources {
@@ -21,6 +22,10 @@ struct DictWord {
 // A word table: text TAB code TAB weight, one a line. Empty lines and lines that
 // begin with "#" are skipped. A bad line fails the whole table and is named in `error`.
 bool read_word_table(std::string_view table, std::vector<DictWord>* words, std::string* error);
+
+// One dictionary file, without the indexes that stand beside it.
+using ReadingTextWeight = std::tuple<std::string, std::string, int32_t>;
+bool write_dict_file(const std::string& path, std::vector<ReadingTextWeight> words);
 
 // Writes STEM.dict.bin, STEM.dict.idx and STEM.topn.bin. The names are those that
 // mivora::Dict::open_dict looks for.

@@ -3,6 +3,7 @@
 //   make_resources pinyin STEM WORDS... RUNS   the pinyin dictionary and its indexes
 //   make_resources wubi STEM TABLE...     the wubi dictionary and its index
 //   make_resources spellings FOLDER       what to type for each syllable, in every layout
+//   make_resources glossary TABLE PACK    what words mean in another language
 //   make_resources manifest FOLDER        the list of the dictionary files, last
 
 #include <algorithm>
@@ -14,6 +15,7 @@
 
 #include "platform/files.h"
 #include "resources/make/dict_writer.h"
+#include "resources/make/glossary_table.h"
 #include "resources/make/manifest_writer.h"
 #include "resources/make/spellings_writer.h"
 
@@ -55,12 +57,15 @@ bool make(const std::vector<std::string>& arguments, std::string* error) {
     return make_dictionary(write_wubi_dict, arguments[1], std::span(arguments).subspan(2), error);
   }
   if (what == "spellings" && arguments.size() == 2) return write_spellings(arguments[1], error);
+  if (what == "glossary" && arguments.size() == 3) {
+    return write_glossary(arguments[1], arguments[2], error);
+  }
   if (what == "manifest" && arguments.size() == 2) {
     return write_dictionary_manifest(arguments[1], error);
   }
   *error =
       "usage: make_resources pinyin STEM TABLE... | wubi STEM TABLE... | spellings FOLDER | "
-      "manifest FOLDER";
+      "glossary TABLE PACK | manifest FOLDER";
   return false;
 }
 

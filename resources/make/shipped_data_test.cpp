@@ -5,6 +5,7 @@
 #include "engine/dict/dict.h"
 #include "engine/dict/dictionary_manifest.h"
 #include "engine/dict/reading.h"
+#include "formats/glossary.h"
 
 namespace mivora {
 namespace {
@@ -59,6 +60,19 @@ TEST(ShippedData, WubiTypesByCode) {
   const std::pair<const char*, const char*> cases[] = {
       {"khlg", "中国"}, {"wqvb", "你好"}, {"g", "一"}};
   for (const auto& [code, text] : cases) EXPECT_EQ(dict.lookup(code, 1).at(0).text, text) << code;
+}
+
+TEST(ShippedData, TellsWhatWordsMean) {
+  const auto meaning = [](const char* pair, const char* word, const char* reading) {
+    Glossary glossary;
+    EXPECT_TRUE(glossary.open(kData + "glossary/" + pair + ".gloss"));
+    const std::vector<GlossSense> senses = glossary.lookup(word, reading);
+    return senses.empty() ? std::string() : senses.front().text;
+  };
+  EXPECT_EQ(meaning("zh-en", "你好", "ni:hao"), "hello");
+  EXPECT_EQ(meaning("zh-en", "女儿", "nv:er"), "daughter");
+  EXPECT_EQ(meaning("zh-en", "时间", ""), "time");
+  EXPECT_EQ(meaning("en-zh", "Computer", ""), "电脑");
 }
 
 }  // namespace

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "engine/candidates/candidate.h"
 #include "engine/candidates/entry_checks.h"
+#include "engine/candidates/text_limit.h"
 #include "platform/wire_errno.h"
 #include "protocols/lexicon_control.h"
 #include "service/user_data.h"
@@ -13,7 +15,6 @@ namespace {
 
 using Operation = LexiconControlOperation;
 
-constexpr size_t kLongestText = 255;
 constexpr size_t kLongestCode = 64;
 constexpr uint64_t kOrderPage = 32;  // after a change
 
@@ -33,7 +34,7 @@ int error_of(uint32_t status) {
 }
 
 int check_entry(const std::string& text, const std::string& code, const std::string& syllables) {
-  if (text.size() > kLongestText || code.size() > kLongestCode) return EOVERFLOW;
+  if (text.size() > kMaxCandidateText || code.size() > kLongestCode) return EOVERFLOW;
   return is_valid_user_dict_entry(text, code, syllables) ? 0 : EILSEQ;
 }
 

@@ -16,6 +16,7 @@
 #include "service/plugins/consents.h"
 #include "service/plugins/host_ranking.h"
 #include "service/plugins/test_host.h"
+#include "service/translation/machine_translator.h"
 
 namespace mivora::plugin {
 namespace {
@@ -43,6 +44,33 @@ TEST_F(PluginHostTest, RanksAndSuggests) {
   ++config_.generation;
   host_->configure(config_);
   EXPECT_FALSE(ranking.cached(query));
+}
+
+TEST_F(PluginHostTest, TranslatesCandidates) {
+  choose("good");
+  const MachineTranslator::Provider plugin{"", 60, "good"};
+  std::promise<std::vector<std::pair<std::string, std::string>>> told;
+  MachineTranslator translator;
+  translator.set_plugin_host(host_.get());
+  translator.set_callback([&](const auto& glosses) { told.set_value(glosses); });
+  translator.request({{"en", "early", "zh"}}, "", plugin, {});  // the next page replaces it
+  translator.request({{"en", "cat", "zh"}, {"en", "none", "zh"}}, "", plugin, {});
+  const std::string gloss =
+      "n.\x1Fmy cat\x1E"
+      "a cat";
+  EXPECT_THAT(told.get_future().get(), ElementsAre(std::pair("cat", gloss)));
+
+  const auto cached = [&](const char* text) -> std::optional<std::string> {
+    std::string found;
+    if (!translator.cached("en", "", text, {}, "good", &found)) return std::nullopt;
+    return found;
+  };
+  EXPECT_EQ(cached("cat"), gloss);
+  EXPECT_EQ(cached("none"), "");
+  EXPECT_EQ(cached("early"), std::nullopt);
+  ++config_.generation;
+  host_->configure(config_);
+  EXPECT_EQ(cached("cat"), std::nullopt);
 }
 
 TEST_F(PluginHostTest, StartsNothingThatHasChanged) {

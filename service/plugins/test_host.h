@@ -39,7 +39,7 @@ class PluginHostTest : public testing::Test {
                                      {"name", mode},
                                      {"version", "1"},
                                      {"command", {program, mode}},
-                                     {"capabilities", {"next", "rank", "voice"}},
+                                     {"capabilities", {"next", "rank", "translate", "voice"}},
                                      {"voice", {{"mode", "stream"}}}};
     std::ofstream(folder + "/plugin.json") << manifest;
     Manifest read;
@@ -49,7 +49,7 @@ class PluginHostTest : public testing::Test {
     ASSERT_TRUE(grant_voice_ack(options_.consent_file, mode,
                                 read_consents(options_.consent_file)[mode].hash));
     config_.enable = true;
-    config_.next = config_.rank = config_.voice = mode;
+    config_.next = config_.rank = config_.translate = config_.voice = mode;
     ++config_.generation;
     if (!host_) host_ = std::make_unique<Host>(options_);
     EXPECT_TRUE(host_->configure(config_));

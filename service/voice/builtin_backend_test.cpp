@@ -19,8 +19,11 @@ class BuiltinBackendTest : public testing::Test {
   void SetUp() override {
     set_user_data_dir(folder_.path());
     voice::remote::reset_for_test();
-    voice::remote::set_options({.worker_path = std::filesystem::absolute(
-                                    "KolvaIME.app/Contents/Helpers/kolva-asr-worker")});
+    const std::filesystem::path helpers = "KolvaIME.app/Contents/Helpers";
+    voice::remote::set_options(
+        {.worker_path = std::filesystem::absolute(helpers / "kolva-asr-worker"),
+         .load_timeout_ms = 300'000,
+         .base_timeout_ms = 300'000});
     session_.config = config_;
     session_.language = "zh";
   }

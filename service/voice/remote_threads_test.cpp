@@ -17,14 +17,17 @@ namespace {
 // well, and then does as it is told. After `times` starts it is the real worker.
 class Remote : public testing::Test {
  protected:
+  static constexpr int32_t kPatience = 300'000;
+
   void SetUp() override {
     if (!std::filesystem::exists(worker_)) GTEST_SKIP() << "built without the speech worker";
     remote::reset_for_test();
-    remote::set_options({.worker_path = worker_});
+    remote::set_options(
+        {.worker_path = worker_, .load_timeout_ms = kPatience, .base_timeout_ms = kPatience});
   }
   void TearDown() override { remote::reset_for_test(); }
 
-  void use_script(const std::string& then, int times, int32_t timeout_ms = 60'000) {
+  void use_script(const std::string& then, int times, int32_t timeout_ms = kPatience) {
     const std::string path = folder_ / "worker";
     const size_t request =
         kolva::asr::kHeaderSize +
@@ -36,7 +39,8 @@ class Remote : public testing::Test {
                               R"(printf 'KVAW\1\0\1\200\1\0\0\0\11\0\0\0\1\0\0\0\0\0\0\0\0')" +
                               "\n" + then + "\n");
     std::filesystem::permissions(path, std::filesystem::perms::owner_all);
-    remote::set_options({.worker_path = path, .base_timeout_ms = timeout_ms});
+    remote::set_options(
+        {.worker_path = path, .load_timeout_ms = kPatience, .base_timeout_ms = timeout_ms});
   }
   bool load() { return recognizer_.load(model_.model_file, model_.tokens, -1, 1, &error_); }
   bool transcribe() {

@@ -1,5 +1,6 @@
 #include "KolvaSettings/app/selftest/selftest.h"
 
+#include <QtCore/QTimer>
 #include <QtWidgets/QApplication>
 #include <algorithm>
 #include <chrono>
@@ -337,7 +338,8 @@ int start(int argc, char** argv) {
   QApplication::setQuitOnLastWindowClosed(false);
   desktop::serveMainQueue();
   look::apply(application, false);
-  runAndExit(Arguments(argv + 1, argv + argc));
+  const Arguments arguments(argv + 1, argv + argc);
+  QTimer::singleShot(0, [&arguments] { runAndExit(arguments); });
   return QApplication::exec();
 }
 

@@ -1,8 +1,9 @@
 #pragma once
 
-// What a switch key can be: a lone tap of a modifier key, or a combination.
+// What a switch key can be: a lone tap of a modifier key, a combination, or nothing.
 
 #include <cstdint>
+#include <string>
 #include <variant>
 
 #include "formats/keyboard_shortcut.h"
@@ -22,6 +23,16 @@ struct KeyTap {
   bool operator==(const KeyTap&) const = default;
 };
 
-using KeyChoice = std::variant<KeyTap, mivora::KeyboardShortcut>;
+// From the settings, and not understood here.
+struct UnknownKey {
+  std::string text;
+  bool operator==(const UnknownKey&) const = default;
+};
+
+struct NoKey {
+  bool operator==(const NoKey&) const = default;
+};
+
+using KeyChoice = std::variant<KeyTap, mivora::KeyboardShortcut, UnknownKey, NoKey>;
 
 }  // namespace kolva::settings

@@ -5,11 +5,13 @@
 
 #include <array>
 #include <map>
+#include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
+#include "KolvaSettings/logic/keys/key_choice.h"
 #include "KolvaSettings/logic/state/json_value.h"
-#include "formats/keyboard_shortcut.h"
 
 namespace kolva::settings {
 
@@ -35,10 +37,34 @@ struct SwitchKeys {
   explicit SwitchKeys(const JSONValue& document);
   bool operator==(const SwitchKeys&) const = default;
 
+  // What the slot is set to. A shortcut hides the slot's taps.
+  KeyChoice choice(SwitchSlot slot) const;
+  std::vector<KeyChoice> choices() const;  // of all slots
+
+  struct Refusal {
+    enum class Case { takenBy, activateShortcut, notASwitchKey };
+    Case what;
+    SwitchSlot other = {};  // of `takenBy`
+    bool operator==(const Refusal&) const = default;
+  };
+  // Why the slot can't have the key; absent when it can.
+  std::optional<Refusal> refusal(SwitchSlot slot, const KeyChoice& choice) const;
+
+  SwitchKeys setting(SwitchSlot slot, const KeyChoice& to) const;
+
+  // The slots get their default keys. Others that hold one of those lose it.
+  struct Restored;
+  Restored restoringDefaults(const std::vector<SwitchSlot>& slots) const;
+
   JSONValue writing(const JSONValue& to) const;
 
   // These settings travel together: a patch that holds one gets the others.
   static JSONValue completing(const JSONValue& patch, const JSONValue& from);
+};
+
+struct SwitchKeys::Restored {
+  SwitchKeys keys;
+  std::vector<SwitchSlot> cleared;
 };
 
 }  // namespace kolva::settings

@@ -21,27 +21,11 @@ void addInputCard(const PageParts& parts, Page& page) {
           },
           model->inputStyleBinding("engine.input_style"))
       .anchor("input-style");
-  // Imported layouts are listed as soon as the schemes can be managed here; the stored
-  // one always is.
-  card.choice(
-          say("general.shuangpin_scheme"), {},
-          [text = text, model = model] {
-            std::vector<Choice> choices;
-            bool isKnown = false;
-            const std::string stored = model->string("engine.shuangpin_scheme");
-            for (const std::string& scheme : ConfigSchema::shuangpinSchemes()) {
-              choices.push_back({scheme, text->tr(ShuangpinChoice::titleKey(scheme))});
-              isKnown |= scheme == stored;
-            }
-            if (!isKnown) choices.push_back({stored, stored});
-            return choices;
-          },
-          model->choiceBinding("engine.shuangpin_scheme"))
-      .anchor("shuangpin-scheme")
-      .enabled([model = model] { return model->isEnabled("engine.shuangpin_scheme"); });
+  addSchemeRows(parts, page, card, SchemeKind::shuangpin);
   card.toggle(say("general.aux_code"), say("general.aux_code_hint"),
               model->boolBinding("advanced.aux_code"))
       .anchor("aux-code");
+  addSchemeRows(parts, page, card, SchemeKind::aux);
 
   const Binding<bool> words = model->boolBinding("english.word_mode");
   card.choice(say("general.english_input"), say("general.english_input_hint"),
@@ -113,6 +97,9 @@ Page* makeGeneralPage(const PageParts& parts) {
   addInputCard(parts, *page);
   addInterfaceCard(parts, *page);
   addDataFolderCard(parts, *page);
+  page->follow(*parts.schemes);
+  page->onVisit([schemes = parts.schemes] { schemes->load(); });
+  askAboutSchemes(parts, *page);
   page->follow(*parts.model);
   page->follow(*parts.text);
   return page;

@@ -10,9 +10,12 @@
 #include "KolvaSettings/logic/data/data_folder_flow.h"
 #include "KolvaSettings/logic/diagnostics/diagnostics_controller.h"
 #include "KolvaSettings/logic/guide/guide_controller.h"
+#include "KolvaSettings/logic/learning/learning_controller.h"
+#include "KolvaSettings/logic/models/models_controller.h"
 #include "KolvaSettings/logic/navigation/router.h"
 #include "KolvaSettings/logic/packs/pack_controller.h"
 #include "KolvaSettings/logic/phrases/phrase_folder.h"
+#include "KolvaSettings/logic/schemes/scheme_controller.h"
 #include "KolvaSettings/logic/search/search_controller.h"
 #include "KolvaSettings/logic/settings/config_model.h"
 #include "KolvaSettings/logic/skins/skin_controller.h"
@@ -30,11 +33,14 @@ struct PageParts {
   std::shared_ptr<GuideController> guide;
   std::shared_ptr<SearchController> search;
   std::shared_ptr<PackController> packs;
+  std::shared_ptr<ModelsController> models;
+  std::shared_ptr<LearningController> learning;
   std::shared_ptr<DataFolderFlow> dataFolder;
   std::shared_ptr<BackupController> backup;
   std::shared_ptr<DiagnosticsController> diagnostics;
   std::shared_ptr<UpdateController> updates;
   std::shared_ptr<SkinController> skins;
+  std::shared_ptr<SchemeController> schemes;
 
   // For controllers of the user's files.
   std::shared_ptr<ControlRequester> requester;
@@ -55,16 +61,28 @@ struct PageParts {
 Page* makeGeneralPage(const PageParts& parts);
 Page* makeSkinPage(const PageParts& parts);
 Page* makeFuzzyPage(const PageParts& parts);
+Page* makeKeysPage(const PageParts& parts);
 Page* makeGuidePage(const PageParts& parts);
+Page* makePhrasesPage(const PageParts& parts);
+Page* makeAdvancedPage(const PageParts& parts);
 Page* makePrivacyPage(const PageParts& parts);
 Page* makeAboutPage(const PageParts& parts);
 Page* makeDictionaryPage(const PageParts& parts);
 Page* makeUpdatePage(const PageParts& parts);
+Page* makeLearningPage(const PageParts& parts);
+Page* makeVoicePage(const PageParts& parts);
+Page* makeModelsPage(const PageParts& parts);
 
 // Cards that any page can have.
 void addDataFolderCard(const PageParts& parts, Page& page);
 void addBackupCard(const PageParts& parts, Page& page);
 void addDiagnosticsCard(const PageParts& parts, Page& page);
+void addPunctuationCard(const PageParts& parts, Page& page);
+
+// The menu of one kind of schemes, with what can be done to the chosen one.
+void addSchemeRows(const PageParts& parts, Page& page, Card& card, SchemeKind kind);
+// Their questions and messages, once for a page.
+void askAboutSchemes(const PageParts& parts, Page& page);
 
 // Tells of a new version, over whatever page is shown.
 void askAboutUpdates(const PageParts& parts, QWidget* window);
@@ -82,8 +100,14 @@ inline Page* makePage(SettingsPage page, const PageParts& parts) {
       return makeSkinPage(parts);
     case SettingsPage::fuzzy:
       return makeFuzzyPage(parts);
+    case SettingsPage::keys:
+      return makeKeysPage(parts);
     case SettingsPage::guide:
       return makeGuidePage(parts);
+    case SettingsPage::phrases:
+      return makePhrasesPage(parts);
+    case SettingsPage::advanced:
+      return makeAdvancedPage(parts);
     case SettingsPage::privacy:
       return makePrivacyPage(parts);
     case SettingsPage::about:
@@ -92,6 +116,12 @@ inline Page* makePage(SettingsPage page, const PageParts& parts) {
       return makeDictionaryPage(parts);
     case SettingsPage::update:
       return makeUpdatePage(parts);
+    case SettingsPage::learning:
+      return makeLearningPage(parts);
+    case SettingsPage::voice:
+      return makeVoicePage(parts);
+    case SettingsPage::models:
+      return makeModelsPage(parts);
     default:
       return nullptr;
   }

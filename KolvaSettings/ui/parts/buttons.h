@@ -16,5 +16,7 @@ struct RowButton {
 
 // Several buttons side by side, in a row of their own.
 Row& addButtons(Card& card, std::vector<RowButton> buttons);
+// The same behind a title and a hint.
+Row& addButtons(Card& card, Text title, Text hint, std::vector<RowButton> buttons);
 
 }  // namespace kolva::settings

@@ -65,4 +65,12 @@ void askWhereToSave(QWidget* over, const SaveQuestion& question, Chosen chosen,
   });
 }
 
+void askForNewFile(QWidget* over, const std::string& title, const std::string& name,
+                   Chosen chosen) {
+  QFileDialog* dialog = makeDialog(over, title, "");
+  dialog->setAcceptMode(QFileDialog::AcceptSave);
+  dialog->selectFile(QString::fromStdString(name));
+  open(dialog, std::move(chosen));
+}
+
 }  // namespace kolva::settings

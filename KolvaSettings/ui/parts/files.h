@@ -30,4 +30,7 @@ struct SaveQuestion {
 void askWhereToSave(QWidget* over, const SaveQuestion& question, Chosen chosen,
                     std::function<void()> cancelled = {});
 
+// Takes the name as it is typed. The dialog asks before it replaces a file.
+void askForNewFile(QWidget* over, const std::string& title, const std::string& name, Chosen chosen);
+
 }  // namespace kolva::settings

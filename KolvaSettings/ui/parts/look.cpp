@@ -66,9 +66,9 @@ QFrame#card { background: %1; border: 1px solid %2; border-radius: 10px; }
 QFrame#hairline { background: %2; border: none; }
 QWidget#sidebar { background: %3; }
 QWidget#sidebarEdge { background: %2; }
-QLineEdit, QPushButton, QComboBox, QSpinBox {
+QLineEdit, QPlainTextEdit, QPushButton, QComboBox, QSpinBox {
   background: %4; border: 1px solid %2; border-radius: 6px; padding: 4px 10px; }
-QLineEdit:focus, QPushButton:focus, QComboBox:focus, QSpinBox:focus { border-color: %5; }
+QLineEdit:focus, QPlainTextEdit:focus, QPushButton:focus, QComboBox:focus, QSpinBox:focus { border-color: %5; }
 QPushButton:pressed { background: %2; }
 QPushButton:default { background: %5; color: white; border-color: %5; }
 QPushButton:disabled, QComboBox:disabled { color: %6; }

@@ -57,8 +57,11 @@ Row::Row(Text title, Text hint, QWidget* control, QWidget* parent)
   texts->addWidget(titleLabel_);
   texts->addWidget(hintLabel_);
   texts->addStretch();
-  across->addLayout(texts, 1);
-  if (control_) across->addWidget(control_, 0, Qt::AlignVCenter);
+  // A list, for one, takes the whole width.
+  const bool isWide = control_ && !title_ && !hint_ &&
+                      control_->sizePolicy().horizontalPolicy() == QSizePolicy::Expanding;
+  across->addLayout(texts, isWide ? 0 : 1);
+  if (control_) across->addWidget(control_, isWide, isWide ? Qt::Alignment() : Qt::AlignVCenter);
   setMinimumHeight(leastRowHeight);
 }
 

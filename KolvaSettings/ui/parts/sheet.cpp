@@ -39,6 +39,10 @@ Card& Sheet::card(Text header) {
 
 void Sheet::fill(QWidget* widget) { layout_->insertWidget(layout_->count() - 1, widget, 1); }
 
+void Sheet::add(QWidget* widget) { layout_->insertWidget(layout_->count() - 1, widget); }
+
+void Sheet::then(std::function<void()> update) { updates_.push_back(std::move(update)); }
+
 QPushButton* Sheet::button(Text label, std::function<void()> press, std::function<bool()> enabled) {
   auto* button = new QPushButton(this);
   // A click must not end an edit that the button is about to judge.

@@ -26,7 +26,11 @@ class Sheet : public QDialog {
   Card& card(Text header = {});
   // Takes the room that is left.
   void fill(QWidget* widget);
+  void add(QWidget* widget);
   QPushButton* button(Text label, std::function<void()> press, std::function<bool()> enabled = {});
+
+  // Runs at the end of each refresh.
+  void then(std::function<void()> update);
 
   void refresh();
   void reject() override;

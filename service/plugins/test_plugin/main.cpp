@@ -1,5 +1,6 @@
 // A plugin for tests. Its first argument says how it behaves:
 //   good    ranks the last candidate first, and hears how many samples there were
+//           translates "x" as "my x" and "a x", and "none" not at all
 //   silent  starts and then says nothing more
 //   crash   starts and ends with 1 at the first call
 //   flood   starts and then writes without end
@@ -38,6 +39,20 @@ std::string ranking(const std::string& line) {
   return "{\"scores\":[" + scores + "]}";
 }
 
+std::string translations(const std::string& line) {
+  std::string answers;
+  const std::string start = "\"text\":\"";
+  for (size_t at = line.find(start); at != std::string::npos; at = line.find(start, at + 1)) {
+    const std::string text = between(line.substr(at), start, '"');
+    if (!answers.empty()) answers += ',';
+    answers += text == "none"
+                   ? "null"
+                   : R"({"text":"my )" + text +
+                         R"(","pos":[{"tag":"NOUN","p":1}],"alternatives":["a )" + text + R"("]})";
+  }
+  return R"({"translations":[)" + answers + "]}";
+}
+
 void leave_a_process() {
   if (::fork() != 0) return;
   ::setsid();
@@ -67,6 +82,8 @@ int main(int count, char** arguments) {
       answer(id, "{\"scores\":\"\xFF\"}");
     } else if (method == "rank") {
       answer(id, ranking(line));
+    } else if (method == "translate") {
+      answer(id, translations(line));
     } else if (method == "next") {
       answer(id, R"({"words":["世界",{"text":"大家","p":0.5},{"text":"少见","p":0.0001}]})");
     } else if (method == "voice.begin") {

@@ -1,0 +1,155 @@
+// Models and translation, with an input method in memory and a program in the place of the
+// model server.
+
+#include "KolvaSettings/logic/learning/learning_controller.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <string>
+#include <vector>
+
+#include "KolvaSettings/logic/fakes/fake_backend.h"
+#include "formats/glossary_writer.h"
+#include "platform/test_folder.h"
+#include "protocols/test_llama_server.h"
+
+namespace kolva::settings {
+namespace {
+
+using testing::ElementsAre;
+using testing::Pair;
+
+class ModelsTest : public testing::Test {
+ protected:
+  ModelsTest() {
+    std::filesystem::create_directories(folder_ / "glossary");
+    std::filesystem::create_directories(folder_ / "translator/v1");
+    std::filesystem::create_directories(folder_ / "X.app/Contents/Helpers");
+    PackApplication application;
+    application.translatorServer = program_.program();
+    packs_ = std::make_shared<PackController>(
+        PackController::Parts{locator_, application, "1.0.0", nullptr, PackTrust::product()});
+    models_ = std::make_shared<ModelsController>(
+        ModelsController::Parts{model_, packs_, backend_, locator_, true, true, 0.001});
+    models_->connect();
+    learning_ = std::make_shared<LearningController>(model_, packs_, models_);
+    learning_->connect();
+  }
+  ~ModelsTest() override {
+    learning_->close();
+    packs_->close();
+  }
+
+  void load() {
+    EXPECT_TRUE(run_until_finished(packs_->load()));
+    EXPECT_TRUE(run_until_finished(model_->load()));
+    EXPECT_TRUE(run_until_finished(models_->refresh()));
+  }
+  void importSmart() {
+    std::ofstream(folder_ / "Smart.zip") << "a package";
+    EXPECT_TRUE(run_until_finished(models_->importPlugin(folder_ / "Smart.zip")));
+  }
+  void choose(ModelRole role, const std::string& value) {
+    models_->choose(role, value);
+    settle();
+  }
+  void settle() {
+    EXPECT_TRUE(
+        run_main_queue_until([this] { return !models_->isBusy() && !learning_->isTesting(); }, 60));
+  }
+
+  const platform::TestFolder folder_;
+  const mivora::mt::TestLlamaServer program_;
+  std::shared_ptr<FakeBackend> backend_ = std::make_shared<FakeBackend>();
+  std::shared_ptr<ConfigModel> model_ = std::make_shared<ConfigModel>(backend_);
+  std::shared_ptr<PhraseFolderLocator> locator_ =
+      std::make_shared<FixedPhraseFolder>(folder_.path());
+  std::shared_ptr<PackController> packs_;
+  std::shared_ptr<ModelsController> models_;
+  std::shared_ptr<LearningController> learning_;
+};
+
+TEST_F(ModelsTest, APluginServesOnceTheUserAgreed) {
+  load();
+  importSmart();
+  ASSERT_EQ(models_->plugins().size(), 1U);
+  backend_->pluginStore.refuses = true;
+  choose(ModelRole::next, "smart");
+  EXPECT_EQ(model_->string("plugins.next"), "");
+  EXPECT_FALSE(models_->failure());
+
+  backend_->pluginStore.refuses = false;
+  backend_->pluginStore.waits = 3;
+  choose(ModelRole::next, "smart");
+  EXPECT_EQ(model_->string("plugins.next"), "smart");
+  EXPECT_TRUE(model_->boolean("plugins.enable"));
+
+  // A second copy, and one that takes its place but isn't trusted.
+  importSmart();
+  ASSERT_TRUE(models_->question());
+  models_->answer("keep_both");
+  settle();
+  EXPECT_EQ(models_->plugins().size(), 2U);
+  importSmart();
+  backend_->pluginStore.refuses = true;
+  models_->answer("replace");
+  settle();
+  EXPECT_EQ(model_->string("plugins.next"), "");
+  EXPECT_FALSE(model_->boolean("plugins.enable"));
+
+  models_->askRemove("smart-2");
+  models_->answer("remove");
+  settle();
+  EXPECT_EQ(models_->plugins().size(), 1U);
+}
+
+TEST_F(ModelsTest, ALostAnswerLeavesThePageUsable) {
+  load();
+  importSmart();
+  backend_->failNextRequests({SettingsError::serverUnavailable()});
+  choose(ModelRole::rank, "smart");
+  EXPECT_TRUE(models_->failure());
+  models_->dismissFailure();
+  choose(ModelRole::rank, "smart");
+  EXPECT_EQ(model_->string("plugins.rank"), "smart");
+}
+
+TEST_F(ModelsTest, ThePreviewShowsWhatThePackSays) {
+  using mivora::GlossPos;
+  std::ofstream(folder_ / "glossary/zh-en.gloss", std::ios::binary) << mivora::glossary_pack(
+      "zh", "en", 1,
+      {{"时间", "shi:jian", {{GlossPos::noun, "time"}, {GlossPos::none, "moment"}}}});
+  load();
+  model_->set("learning.chinese_target", "en");
+  EXPECT_EQ(learning_->preview().typed, "shijian");
+  EXPECT_THAT(learning_->preview().rows,
+              ElementsAre(Pair("时间", "n. time · moment"), Pair("事件", ""), Pair("实践", "")));
+  EXPECT_TRUE(learning_->missingPacks().empty());
+  model_->set("learning.english_target", "ja");
+  EXPECT_THAT(learning_->missingPacks(), ElementsAre("ja"));
+}
+
+TEST_F(ModelsTest, AModelThatTranslatesNothingIsSwitchedOff) {
+  std::ofstream(folder_ / "translator/translator.json")
+      << R"({"dir":"v1","model":"m.gguf","prompt":"kolva-mt-1","version":1})";
+  std::ofstream(folder_ / "translator/v1/m.gguf") << "odd";
+  load();
+  EXPECT_TRUE(models_->setFeature(ModelFeature::translate, true));
+  EXPECT_TRUE(learning_->isTesting());
+  settle();
+  EXPECT_TRUE(learning_->failed());
+  EXPECT_FALSE(model_->boolean("learning.translator"));
+
+  std::ofstream(folder_ / "translator/v1/m.gguf") << "";
+  EXPECT_TRUE(models_->setFeature(ModelFeature::translate, true));
+  settle();
+  EXPECT_FALSE(learning_->failed());
+  EXPECT_TRUE(model_->boolean("learning.translator"));
+  EXPECT_EQ(model_->string("learning.translator_device"), "cpu");
+}
+
+}  // namespace
+}  // namespace kolva::settings

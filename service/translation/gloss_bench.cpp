@@ -1,0 +1,73 @@
+// What the meanings beside the candidates cost a key press.
+
+#include <benchmark/benchmark.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "platform/data_folders.h"
+#include "platform/test_folder.h"
+#include "protocols/test_llama_server.h"
+#include "service/translation/glossary_store.h"
+#include "service/translation/machine_translator.h"
+
+namespace mivora {
+namespace {
+
+const std::string kPack = KOLVA_TEST_DATA "/glossary/zh-en.gloss";
+const std::pair<const char*, const char*> kPage[] = {
+    {"是", "shi"},        {"事", "shi"},        {"时间", "shi:jian"},
+    {"事件", "shi:jian"}, {"实践", "shi:jian"}, {"世界", "shi:jie"},
+    {"使用", "shi:yong"}, {"试试", "shi:shi"},  {"诗诗诗", "shi:shi:shi"},
+};
+
+void OpenPack(benchmark::State& state) {
+  for (auto unused : state) {
+    Glossary glossary;
+    if (!glossary.open(kPack)) state.SkipWithError("no pack");
+    benchmark::DoNotOptimize(glossary.lookup("时间", "shi:jian"));
+  }
+}
+BENCHMARK(OpenPack)->Unit(benchmark::kMicrosecond);
+
+void PageFromPack(benchmark::State& state) {
+  const kolva::platform::TestFolder user;
+  std::filesystem::create_directories(user / "glossary");
+  std::filesystem::copy_file(kPack, user / "glossary/zh-en.gloss");
+  set_user_data_dir(user.path());
+  for (auto unused : state) {
+    for (const auto& [text, reading] : kPage) {
+      benchmark::DoNotOptimize(candidate_gloss("en", "", text, reading, false));
+    }
+  }
+  set_user_data_dir("");
+}
+BENCHMARK(PageFromPack)->Unit(benchmark::kMicrosecond);
+
+// While the model's server never answers.
+void PageWithSilentServer(benchmark::State& state) {
+  const mt::TestLlamaServer program;
+  program.behave("deaf");
+  std::filesystem::create_directories(program.folder() + "v1");
+  std::filesystem::create_symlink(program.model(), program.folder() + "v1/model.gguf");
+  std::ofstream(program.folder() + "translator.json")
+      << R"({"dir":"v1","model":"model.gguf","prompt":"kolva-mt-1"})";
+  mt::Runtime runtime;
+  runtime.server_program = program.program();
+  runtime.translator_dir = program.folder();
+  MachineTranslator translator(runtime);
+  for (auto unused : state) {
+    std::vector<mt::Item> unknown;
+    for (const auto& [text, reading] : kPage) {
+      std::string gloss;
+      if (!translator.cached("en", "今天", text, {}, "", &gloss)) {
+        unknown.push_back({"en", text, "zh"});
+      }
+    }
+    translator.request(std::move(unknown), "今天", {"cpu", 60, ""}, {});
+  }
+}
+BENCHMARK(PageWithSilentServer)->Unit(benchmark::kMicrosecond);
+
+}  // namespace
+}  // namespace mivora
