@@ -49,7 +49,10 @@ void VoiceService::start(Sessions sessions, std::shared_ptr<const Config> config
   ui_->start([this] {
     if (const uint32_t session = active_session()) toggle(session);
   });
-  stopping_ = false;
+  {
+    std::lock_guard lock(mutex_);
+    stopping_ = false;
+  }
   thread_ = std::thread([this] { run(); });
 }
 
@@ -64,7 +67,11 @@ void VoiceService::stop() {
   let_go(dropped);
   wake_.notify_all();
   thread_.join();
-  queue_.clear();
+  std::deque<std::function<void()>> left;  // ends without the lock
+  {
+    std::lock_guard lock(mutex_);
+    left.swap(queue_);
+  }
   ui_->stop();
 }
 
@@ -293,6 +300,7 @@ void VoiceService::post(std::function<void()> task) {
 }
 
 void VoiceService::post_locked(std::function<void()> task) {
+  if (stopping_) return;  // a plugin or worker that answers late
   queue_.push_back(std::move(task));
   wake_.notify_all();
 }
