@@ -12,6 +12,7 @@
 #include "KolvaIME/delegate/run_application.h"
 #include "KolvaIME/headless/headless_typing.h"
 #include "KolvaIME/selftest/selftest.h"
+#include "KolvaIME/selftest/selftest_window.h"
 #include "platform/crash_report.h"
 #include "platform/main_queue.h"
 
@@ -39,6 +40,7 @@ int main(int argc, char** argv) {
   if (line.mode == RunMode::selfTest) {
     ProcessExit::end(SelfTest::run(identity, line.dataDirectory));
   }
+  if (line.mode == RunMode::selfTestWindow) ProcessExit::end(SelfTestWindow::run(argc, argv));
   std::fputs("kolva: this mode is not built yet\n", stderr);
   ProcessExit::end(1);
 }
