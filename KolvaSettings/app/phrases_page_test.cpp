@@ -1,6 +1,7 @@
 #include <QtWidgets/QLineEdit>
 #include <QtWidgets/QListWidget>
 #include <QtWidgets/QPlainTextEdit>
+#include <QtWidgets/QPushButton>
 
 #include "KolvaSettings/app/window_fixture.h"
 #include "KolvaSettings/ui/parts/sheet.h"

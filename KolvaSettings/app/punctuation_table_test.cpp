@@ -1,4 +1,5 @@
 #include <QtWidgets/QLineEdit>
+#include <QtWidgets/QPushButton>
 
 #include "KolvaSettings/app/window_fixture.h"
 #include "KolvaSettings/ui/parts/sheet.h"
