@@ -75,7 +75,12 @@ TEST(SwitchKeys, TakeTheirDefaultsBackFromTheOtherPage) {
 }
 
 TEST(SwitchKeysEditor, SendsAllKeysAndTellsWhenTheyAreNotKept) {
-  const auto backend = std::make_shared<FakeBackend>();
+  JSONValue document = ConfigSchema::defaultDocument();
+  for (const SwitchSlot slot : allSwitchSlots) {
+    const std::vector<std::string> path = {"shortcuts", std::string(shortcutName(slot))};
+    document = document.setting(path, defaultShortcut(slot));
+  }
+  const auto backend = std::make_shared<FakeBackend>(document);
   const auto model = std::make_shared<ConfigModel>(backend);
   run_until_finished(model->load());
   const auto editor = std::make_shared<SwitchKeysEditor>(model);
