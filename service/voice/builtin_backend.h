@@ -25,7 +25,7 @@ class BuiltinBackend : public VoiceBackend {
 
   std::unique_ptr<voice::RemoteSpeechRecognizer> sense_;
   std::unique_ptr<voice::RemoteQwenRecognizer> qwen_;  // at most one of the two
-  std::string loaded_;                           // the model file
+  std::string loaded_;                                 // the model file
   std::chrono::steady_clock::time_point last_used_;
   uint64_t started_session_ = 0;  // whose text is followed while it is spoken
 };

@@ -31,13 +31,13 @@ RemoteSpeechRecognizer::RemoteSpeechRecognizer() = default;
 RemoteSpeechRecognizer::~RemoteSpeechRecognizer() = default;
 
 bool RemoteSpeechRecognizer::load(const std::string& model, const std::string& tokens, int device,
-                            int threads, std::string* error) {
+                                  int threads, std::string* error) {
   return load_into(&session_, kolva::asr::Model::SenseVoice, device, threads, {model, tokens},
                    error);
 }
 
 bool RemoteSpeechRecognizer::transcribe(std::span<const float> samples, Language language, bool itn,
-                                  std::string* text, std::string* error) {
+                                        std::string* text, std::string* error) {
   if (!session_) return not_loaded(text, error);
   return session_->transcribe(samples, language, itn, text, error);
 }
@@ -51,7 +51,7 @@ bool RemoteQwenRecognizer::load(const QwenFiles& files, int threads, std::string
 }
 
 bool RemoteQwenRecognizer::transcribe(std::span<const float> samples, Language language,
-                                std::string* text, std::string* error) {
+                                      std::string* text, std::string* error) {
   if (!session_) return not_loaded(text, error);
   return session_->transcribe(samples, language, true, text, error);
 }
@@ -61,11 +61,12 @@ void RemoteQwenRecognizer::start(Language language) {
 }
 
 bool RemoteQwenRecognizer::partial(std::span<const float> samples, std::string* text,
-                             std::string* error) {
+                                   std::string* error) {
   return session_ ? session_->step(samples, false, text, error) : not_loaded(text, error);
 }
 
-bool RemoteQwenRecognizer::finish(std::span<const float> samples, std::string* text, std::string* error) {
+bool RemoteQwenRecognizer::finish(std::span<const float> samples, std::string* text,
+                                  std::string* error) {
   return session_ ? session_->step(samples, true, text, error) : not_loaded(text, error);
 }
 
