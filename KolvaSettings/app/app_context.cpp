@@ -154,8 +154,12 @@ AppContext::AppContext(const std::vector<std::string>& arguments) {
       optionValue(arguments, "--ui-dir").value_or(bundle + "/Contents/Resources/ui"));
   parts_.text->follow(parts_.model);
   makeDataParts(arguments, bundle, dataFolder);
-  parts_.schemes = std::make_shared<SchemeController>(
-      SchemeController::Parts{parts_.model, parts_.schemeTool, parts_.staging});
+  parts_.schemes = std::make_shared<SchemeController>(SchemeController::Parts{
+      parts_.model, parts_.schemeTool, parts_.staging,
+      std::make_shared<SchemeCatalog>(SchemeCatalog::Parts{
+          parts_.schemeTool, parts_.folder,
+          host ? host->url + "/Contents/Resources/data/auxcode" : std::string()}),
+      desktop::openWithDesktop});
   parts_.skins = std::make_shared<SkinController>(
       SkinController::Parts{parts_.model, parts_.skinTool, parts_.staging, parts_.folder,
                             desktop::openWithDesktop, [this] { return appearance_.isDark(); }});

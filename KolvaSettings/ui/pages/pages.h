@@ -79,10 +79,11 @@ void addBackupCard(const PageParts& parts, Page& page);
 void addDiagnosticsCard(const PageParts& parts, Page& page);
 void addPunctuationCard(const PageParts& parts, Page& page);
 
-// The menu of one kind of schemes, with what can be done to the chosen one.
+// The menu of one kind of schemes, with the keyboard of the chosen layout.
 void addSchemeRows(const PageParts& parts, Page& page, Card& card, SchemeKind kind);
-// Their questions and messages, once for a page.
+// Their manager, questions and messages, once for a page.
 void askAboutSchemes(const PageParts& parts, Page& page);
+QWidget* makeSchemeManager(const PageParts& parts, QWidget* over);
 
 // Tells of a new version, over whatever page is shown.
 void askAboutUpdates(const PageParts& parts, QWidget* window);
