@@ -90,7 +90,7 @@ void writePictures(const QDir& folder, const char* skin) {
       panel.hide();
       panel.resetPlacement();
       panel.show({100, caretY, 2, 20});
-      if (skin) wait(300);
+      if (skin) wait(1000);
       QApplication::processEvents();
       const QPixmap picture =
           skin ? QGuiApplication::primaryScreen()->grabWindow(0) : panel.view().grab();

@@ -24,10 +24,7 @@ double pixelScaleAt(const Rect& rect);
 // The rectangle itself, or the mouse when the program reports none.
 Rect resolvedCaret(const Rect& caretRect);
 
-// Whether windows may be translucent. Without a compositor what should be clear is
-// black.
-bool compositorRuns();
-// For a window that is cut to its shape instead.
+// For a window that is cut to its shape.
 QBitmap roundedMask(QSize size, double radius);
 
 }  // namespace kolva
