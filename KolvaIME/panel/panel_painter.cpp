@@ -150,8 +150,9 @@ class PanelPainter {
     painter_.save();
     painter_.setClipRect(rect);
     painter_.setPen(qtColor(color));
-    shapedText(text, font).draw(
-        painter_, QPointF(rect.x(), rect.y() + std::round(QFontMetricsF(font).ascent())), struck);
+    shapedText(text, font)
+        .draw(painter_, QPointF(rect.x(), rect.y() + std::round(QFontMetricsF(font).ascent())),
+              struck);
     painter_.restore();
   }
 

@@ -11,7 +11,7 @@
 namespace kolva {
 namespace {
 
-constexpr double endless = 1e6;      // as the width of a line
+constexpr double endless = 1e6;     // as the width of a line
 constexpr size_t mostTexts = 2000;  // of one font, some hundred bytes each
 
 }  // namespace

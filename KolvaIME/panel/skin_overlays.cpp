@@ -63,8 +63,8 @@ QRegion SkinOverlayPanel::covered() const {
   QRegion region;
   const double scale = devicePixelRatio();
   for (const SkinPart& part : parts_) {
-    region |= QRectF(QPointF(part.to.topLeft()) / scale, QSizeF(part.to.size()) / scale)
-                  .toAlignedRect();
+    region |=
+        QRectF(QPointF(part.to.topLeft()) / scale, QSizeF(part.to.size()) / scale).toAlignedRect();
   }
   return region & QRect(QPoint(), shown_);
 }
@@ -123,12 +123,12 @@ bool SkinOverlays::showLayer(SkinLayer layer, const SkinLook& look, SkinPictures
   const Rect whole = skinLocalRect(frame, around.frame, around.scale);
   const QRect area(toQtScreen({frame.x, frame.y}, {frame.width, frame.height}),
                    QSize(static_cast<int>(frame.width), static_cast<int>(frame.height)));
-  panel->show(area,
-              pictures.layer(layer, look, surroundings,
-                             QPoint(static_cast<int>(whole.x), static_cast<int>(whole.y)),
-                             around.scale,
-                             static_cast<int>(std::lround(around.cornerRadius * around.scale))),
-              around.composited);
+  panel->show(
+      area,
+      pictures.layer(layer, look, surroundings,
+                     QPoint(static_cast<int>(whole.x), static_cast<int>(whole.y)), around.scale,
+                     static_cast<int>(std::lround(around.cornerRadius * around.scale))),
+      around.composited);
   if (panel->isVisible()) return false;
   if (around.composited) startClear(*panel);
   panel->setVisible(true);

@@ -4,6 +4,7 @@
 #include <QPainterPath>
 #include <algorithm>
 #include <cmath>
+#include <future>
 
 #include "KolvaIME/panel/panel_painter.h"
 #include "KolvaIME/panel/skin_image_decoder.h"
@@ -76,8 +77,8 @@ std::pair<bool, bool> staysTheSame(const QImage& image, const SkinSlice& slice, 
   bool down = true;
   for (int y = 0; y < image.height() && (across || down); y++) {
     const auto* row = reinterpret_cast<const QRgb*>(image.constScanLine(y));
-    const auto* top = reinterpret_cast<const QRgb*>(
-        image.constScanLine(std::min(slice.top, image.height() - 1)));
+    const auto* top =
+        reinterpret_cast<const QRgb*>(image.constScanLine(std::min(slice.top, image.height() - 1)));
     for (int x = 0; x < image.width(); x++) {
       if (x > slice.left && x < right) across = across && same(row[x], row[slice.left]);
       if (y > slice.top && y < bottom) down = down && same(row[x], top[x]);
@@ -130,20 +131,39 @@ void SkinPictures::guarded(const std::function<void()>& body) {
 }
 
 void SkinPictures::decodeAll() {
+  std::vector<const SkinImageRef*> wanted;
+  for (const auto* part : {&key_.background, &key_.highlight, &key_.icon}) {
+    if (*part) wanted.push_back(&**part);
+  }
+  for (const SkinImageRef& ref : key_.decorations) wanted.push_back(&ref);
+  const auto sizeOf = [](const SkinImageRef& ref) { return int64_t{ref.width} * ref.height * 4; };
+
+  // All that fit if none of them fails, side by side.
+  std::map<SkinImageRef, std::future<QImage>> ahead;
+  int64_t planned = 0;
+  for (const SkinImageRef* ref : wanted) {
+    if (ahead.contains(*ref) || ahead.size() >= SkinImageRef::maximumFiles ||
+        planned + sizeOf(*ref) > SkinImageRef::maximumDecodedBytes) {
+      continue;
+    }
+    planned += sizeOf(*ref);
+    ahead.emplace(*ref, std::async(std::launch::async, [ref] { return decodeSkinImage(*ref); }));
+  }
+
   std::map<SkinImageRef, QImage> known;  // null: cannot be used
   int files = 0;
   int64_t bytes = 0;
   const auto picture = [&](const SkinImageRef& ref) {
     const auto [entry, isNew] = known.try_emplace(ref);
-    const int64_t size = int64_t{ref.width} * ref.height * 4;
     if (!isNew || files >= SkinImageRef::maximumFiles ||
-        bytes + size > SkinImageRef::maximumDecodedBytes) {
+        bytes + sizeOf(ref) > SkinImageRef::maximumDecodedBytes) {
       return entry->second;
     }
-    entry->second = decodeSkinImage(ref);
+    const auto decoded = ahead.find(ref);
+    entry->second = decoded == ahead.end() ? decodeSkinImage(ref) : decoded->second.get();
     if (!entry->second.isNull()) {
       files++;
-      bytes += size;
+      bytes += sizeOf(ref);
     }
     return entry->second;
   };
@@ -161,8 +181,8 @@ void SkinPictures::firstDraw(Part part, double scale, const std::function<void()
 }
 
 const SkinPictures::Stretching& SkinPictures::stretching(std::optional<Stretching>& known,
-                                                          const QImage& picture,
-                                                          const SkinSlice& slice) {
+                                                         const QImage& picture,
+                                                         const SkinSlice& slice) {
   if (known && known->slice == slice) return *known;
   const auto [across, down] = staysTheSame(picture, slice, std::equal_to<QRgb>());
   const auto solid = [](QRgb pixel) { return std::min(qAlpha(pixel), 128); };
@@ -341,8 +361,7 @@ SkinParts SkinPictures::layer(SkinLayer layer, const SkinLook& look, const SkinS
   if (layer == SkinLayer::back && look.hasShadow()) {
     const QSize box = qtRect(around.box).toRect().size();
     const Rect reach = skinShadowRect(*look.shadow, around.box, scale);
-    shadow(look, box, scale, cornerRadius)
-        .addTo(parts, qtRect(reach).toRect().translated(-origin));
+    shadow(look, box, scale, cornerRadius).addTo(parts, qtRect(reach).toRect().translated(-origin));
   }
   return parts;
 }
