@@ -16,6 +16,7 @@
 #include "KolvaIME/panel/panel_status_indicator.h"
 #include "KolvaIME/panel/screen_space.h"
 #include "KolvaIME/selftest/reporter.h"
+#include "KolvaIME/selftest/system_event_checks.h"
 #include "KolvaIME/values/engine_values.h"
 
 namespace kolva {
@@ -184,6 +185,7 @@ int SelfTestWindow::run(int argc, char** argv) {
   indicator.hide();
   reporter.check(!indicator.badge().isVisible(), "the indicator panel is made");
   checkMenu(reporter);
+  checkSystemEvents(reporter);
   return reporter.finish();
 }
 
