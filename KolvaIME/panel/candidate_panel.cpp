@@ -16,7 +16,11 @@ RGBColor opaque(const QColor& color) {
           static_cast<uint8_t>(color.blue())};
 }
 
-HighContrastPalette systemColors(const QPalette& palette) {
+HighContrastPalette systemColors(const QPalette& palette, bool dark) {
+  // Qt's own colours stay light on some dark desktops.
+  if (dark && !opaque(palette.color(QPalette::Window)).isDark()) {
+    return {{0, 0, 0}, {255, 255, 255}, {255, 255, 255}, {0, 0, 0}};
+  }
   return {opaque(palette.color(QPalette::Window)), opaque(palette.color(QPalette::WindowText)),
           opaque(palette.color(QPalette::Highlight)),
           opaque(palette.color(QPalette::HighlightedText))};
@@ -88,7 +92,9 @@ void CandidatePanel::relayout() {
   // What should be clear would be black.
   if (!composited_ && pass.theme.background.alpha < 255) pass.theme.background = look.background;
   const Theme theme = pass.theme.forRendering(
-      options.increaseContrast ? std::optional(systemColors(view_.palette())) : std::nullopt);
+      options.increaseContrast
+          ? std::optional(systemColors(view_.palette(), desktop_.isDark && desktop_.isDark()))
+          : std::nullopt);
 
   const auto layOut = [&](const auto& fitGridRows) {
     memory_.prepare(&input, style_);

@@ -104,6 +104,9 @@ TEST_F(CandidatePanelTest, DrawsTheSchemeOfTheDesktop) {
 
   options.increaseContrast = true;
   panel->desktopChanged();
+  EXPECT_EQ(background(), QColor(Qt::black));
+  dark = false;
+  panel->desktopChanged();
   EXPECT_EQ(background(), panel->view().palette().color(QPalette::Window));
 }
 
