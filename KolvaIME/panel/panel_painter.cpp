@@ -148,7 +148,7 @@ class PanelPainter {
             bool struck = false) {
     if (text.empty() || rect.width() <= 0 || rect.height() <= 0) return;
     painter_.save();
-    painter_.setClipRect(rect);
+    painter_.setClipRect(rect, Qt::IntersectClip);
     painter_.setPen(qtColor(color));
     shapedText(text, font)
         .draw(painter_, QPointF(rect.x(), rect.y() + std::round(QFontMetricsF(font).ascent())),
