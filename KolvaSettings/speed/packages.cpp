@@ -72,8 +72,9 @@ int main(int argc, char** argv) {
   const platform::TestFolder user;
   for (int i = 0; i < packages; ++i) {
     const std::string id = "pack-" + std::to_string(i);
-    copyAs(data + "/schemes/shuangpin/xiaohe_shuangpin/scheme.json", user / ("schemes/shuangpin/" + id),
-           "scheme.json", "\"xiaohe_shuangpin\"", "\"" + id + "\"");
+    copyAs(data + "/schemes/shuangpin/xiaohe_shuangpin/scheme.json",
+           user / ("schemes/shuangpin/" + id), "scheme.json", "\"xiaohe_shuangpin\"",
+           "\"" + id + "\"");
     copyAs(data + "/skins/templates/basic/skin.json", user / ("skins/" + id), "skin.json",
            "My skin", id);
   }
