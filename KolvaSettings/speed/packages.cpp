@@ -5,12 +5,14 @@
 //
 // HELPERS is the folder of the tools.
 
+#include <sys/resource.h>
+
 #include <QtTest/QTest>
 #include <QtWidgets/QApplication>
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
-#include <cstdlib>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -42,22 +44,67 @@ void copyAs(const std::string& file, const std::string& folder, const std::strin
   platform::write_file_atomically(folder + "/" + name, text);
 }
 
-// Milliseconds from `act` until `isDone`, the drawing included.
-template <class Act, class Done>
-double measure(const Act& act, const Done& isDone) {
-  const auto start = std::chrono::steady_clock::now();
-  act();
-  while (!isDone()) QCoreApplication::processEvents(QEventLoop::AllEvents, 1);
-  QCoreApplication::processEvents();
-  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start)
-      .count();
+struct Wait {
+  double real = 0;       // milliseconds
+  double processor = 0;  // the same, of this program and the tools that it started
+};
+
+double processorTime() {
+  double total = 0;
+  for (const auto who : {RUSAGE_SELF, RUSAGE_CHILDREN}) {
+    rusage usage;
+    ::getrusage(who, &usage);
+    for (const timeval& time : {usage.ru_utime, usage.ru_stime}) {
+      total += 1e3 * static_cast<double>(time.tv_sec) + 1e-3 * static_cast<double>(time.tv_usec);
+    }
+  }
+  return total;
 }
 
-void print(const char* name, std::vector<double> times, double limit) {
-  std::sort(times.begin(), times.end());
+void waitUntil(const std::function<bool()>& isDone) {
+  while (!isDone()) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 1);
+}
+
+// From `act` until `isDone`, the drawing included.
+Wait measure(const std::function<void()>& act, const std::function<bool()>& isDone) {
+  const double processor = processorTime();
+  const auto start = std::chrono::steady_clock::now();
+  act();
+  waitUntil(isDone);
+  QCoreApplication::processEvents();
+  const std::chrono::duration<double, std::milli> real = std::chrono::steady_clock::now() - start;
+  return {real.count(), processorTime() - processor};
+}
+
+void print(const char* name, const std::vector<Wait>& waits, double limit) {
+  std::vector<double> real, processor;
+  for (const Wait& wait : waits) {
+    real.push_back(wait.real);
+    processor.push_back(wait.processor);
+  }
+  std::sort(real.begin(), real.end());
+  std::sort(processor.begin(), processor.end());
   // On a machine that has other things to do the best time tells most.
-  std::printf("%-22s %7.1f %7.1f %7.1f  %5.0f%s\n", name, times.front(), times[times.size() / 2],
-              times.back(), limit, times.front() > limit ? "  TOO SLOW" : "");
+  std::printf("%-22s %7.1f %7.1f %7.1f %9.1f  %5.0f%s\n", name, real.front(), real[real.size() / 2],
+              real.back(), processor[processor.size() / 2], limit,
+              real.front() > limit ? "  TOO SLOW" : "");
+}
+
+// Knows nothing yet, as when the window has just been opened.
+PageParts freshParts(const AppContext& context, const std::string& helpers,
+                     const std::string& user) {
+  PageParts parts = context.parts();
+  const std::vector<std::string> folder = {"--user-data", user};
+  parts.schemeTool = std::make_shared<ProcessHelperTool>(helpers + "/kolva-scheme", folder);
+  parts.skinTool = std::make_shared<ProcessHelperTool>(helpers + "/kolva-skin", folder);
+  const auto open = [](const std::string&) { return true; };
+  parts.schemes = std::make_shared<SchemeController>(SchemeController::Parts{
+      parts.model, parts.schemeTool, parts.staging,
+      std::make_shared<SchemeCatalog>(SchemeCatalog::Parts{parts.schemeTool, parts.folder, ""}),
+      open});
+  parts.skins = std::make_shared<SkinController>(SkinController::Parts{
+      parts.model, parts.skinTool, parts.staging, parts.folder, open, [] { return false; }});
+  return parts;
 }
 
 }  // namespace
@@ -84,48 +131,44 @@ int main(int argc, char** argv) {
   desktop::serveMainQueue();
   look::apply(application, false);
   AppContext context({"--fake-backend", "--ui-dir", KOLVA_TEXTS});
-  PageParts parts = context.parts();
-  const std::vector<std::string> folder = {"--user-data", user.path()};
-  parts.schemeTool = std::make_shared<ProcessHelperTool>(helpers + "/kolva-scheme", folder);
-  parts.skinTool = std::make_shared<ProcessHelperTool>(helpers + "/kolva-skin", folder);
-  parts.schemes = std::make_shared<SchemeController>(SchemeController::Parts{
-      parts.model, parts.schemeTool, parts.staging,
-      std::make_shared<SchemeCatalog>(SchemeCatalog::Parts{parts.schemeTool, parts.folder, ""}),
-      [](const std::string&) { return true; }});
-  parts.skins = std::make_shared<SkinController>(
-      SkinController::Parts{parts.model, parts.skinTool, parts.staging, parts.folder,
-                            [](const std::string&) { return true; }, [] { return false; }});
+  const auto& model = context.parts().model;
+  const auto& router = context.parts().router;
   context.open();
-  while (parts.model->loadState() != ConfigModel::LoadState::ready) QTest::qWait(1);
-  parts.model->set(ConfigKey("engine.input_style"), "shuangpin");
+  waitUntil([&] { return model->loadState() == ConfigModel::LoadState::ready; });
+  model->set(ConfigKey("engine.input_style"), "shuangpin");
 
-  std::vector<double> skins, schemes, keyboards;
+  std::vector<Wait> skins, schemes, keyboards;
   for (int i = 0; i < rounds; ++i) {
-    parts.router->select(SettingsPage::general);
+    const PageParts parts = freshParts(context, helpers, user.path());
+    router->select(SettingsPage::about);
     SettingsWindow window(parts);
     window.resize(980, 900);
     window.show();
-    auto* picture = window.findChild<KeyboardPicture*>();
-    // The layouts differ in what they say of the key for "ing".
-    for (const char* scheme : {"microsoft_shuangpin", "ziranma_shuangpin", "xiaohe_shuangpin"}) {
-      const QString before = picture->accessibleDescription();
-      keyboards.push_back(
-          measure([&] { parts.model->set(ConfigKey("engine.shuangpin_scheme"), scheme); },
-                  [&] { return picture->accessibleDescription() != before; }));
-    }
+    skins.push_back(measure([&] { router->select(SettingsPage::skin); },
+                            [&] {
+                              const auto* list = window.findChild<SkinListView*>();
+                              return list && list->count() > packages;
+                            }));
+    router->select(SettingsPage::general);
     schemes.push_back(measure([&] { parts.schemes->open(SchemeKind::shuangpin); },
                               [&] {
-                                auto* list = window.findChild<SchemeListView*>();
+                                const auto* list = window.findChild<SchemeListView*>();
                                 return list && list->count() > packages;
                               }));
     parts.schemes->close();
-    skins.push_back(measure([&] { parts.router->select(SettingsPage::skin); },
-                            [&] {
-                              auto* list = window.findChild<SkinListView*>();
-                              return list && list->count() > packages;
-                            }));
+    const Task<void> loading = parts.schemes->load();
+    waitUntil([&] { return loading.finished(); });
+    QTest::qWait(300);
+
+    const auto* picture = window.findChild<KeyboardPicture*>();
+    for (const char* scheme : {"microsoft_shuangpin", "ziranma_shuangpin", "xiaohe_shuangpin"}) {
+      const QString before = picture->accessibleDescription();
+      keyboards.push_back(measure([&] { model->set(ConfigKey("engine.shuangpin_scheme"), scheme); },
+                                  [&] { return picture->accessibleDescription() != before; }));
+    }
   }
-  std::printf("%-22s %7s %7s %7s  %s\n", "milliseconds", "best", "median", "worst", "limit");
+  std::printf("%-22s %7s %7s %7s %9s  %s\n", "milliseconds", "best", "median", "worst", "processor",
+              "limit");
   print("list of 50 skins", skins, 300);
   print("list of 50 schemes", schemes, 300);
   print("another keyboard", keyboards, 100);

@@ -163,7 +163,8 @@ LocalText SkinController::statusLine() const {
     const LocalText text = !findings.first.empty() ? findings.first[0].text()
                            : entry->problem        ? entry->problem->text()
                                                    : LocalText();
-    const bool old = reported && report_->usingLastGood;
+    // It was sound when the input method read it.
+    const bool old = reported && (report_->usingLastGood || report_->ok);
     return LocalText::filled(old ? "skin.status_last_good" : "skin.status_error", {text});
   }
   if (reported && report_->imagesDisabled && report_->lastWarning) {

@@ -69,8 +69,11 @@ SkinEntry SkinEntry::missingSkin(const std::string& id) {
 }
 
 std::optional<SkinReport> SkinReport::read(const JSONValue& value) {
-  SkinReport report{
-      value.text("id"), flag(value, "using_last_good"), flag(value, "images_disabled"), {}};
+  SkinReport report{value.text("id"),
+                    flag(value, "ok"),
+                    flag(value, "using_last_good"),
+                    flag(value, "images_disabled"),
+                    {}};
   if (report.id.empty()) return {};
   const auto warnings = SkinMessage::readAll(value.member("warnings"));
   if (!warnings.empty()) report.lastWarning = warnings.back();

@@ -62,6 +62,7 @@ struct SkinEntry {
 // What became of the skin that the input method loaded last.
 struct SkinReport {
   std::string id;
+  bool ok = false;
   bool usingLastGood = false;
   bool imagesDisabled = false;
   std::optional<SkinMessage> lastWarning;

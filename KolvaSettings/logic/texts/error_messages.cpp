@@ -62,6 +62,15 @@ ErrorMessage messageForErrno(int32_t code, const std::optional<std::string>& pat
     case 16:  // EBUSY
     case 26:  // ETXTBSY
       return {"mac.error.busy", file};
+    case 21:  // EISDIR
+      if (path) return {"mac.error.is_folder", file};
+      break;
+    case 22:  // EINVAL
+      if (path) return {"mac.error.not_a_file", file};
+      break;
+    case 27:  // EFBIG
+      if (path) return {"mac.error.too_large", file};
+      break;
     case 28:  // ENOSPC
     case 69:  // EDQUOT
       return {"mac.error.disk_full", file};
@@ -80,8 +89,9 @@ ErrorMessage messageForErrno(int32_t code, const std::optional<std::string>& pat
     case 63:  // ENAMETOOLONG
       return {"mac.error.name_too_long", file};
     default:
-      return {"mac.error.errno", described(code)};
+      break;
   }
+  return {"mac.error.errno", described(code)};
 }
 
 ErrorMessage messageForServerCode(int32_t code) {

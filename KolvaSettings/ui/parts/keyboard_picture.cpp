@@ -14,6 +14,8 @@ constexpr double kRowUnits = 14.5;
 constexpr int kMostKeys = 14;  // in a row
 constexpr double kLeastUnit = 18;
 constexpr double kRadius = 5;
+constexpr int kLetter = 12;  // pixels
+constexpr int kLegend = 10;
 constexpr double kSmallestShare = 0.6;  // of a text's size, to make it fit
 
 struct Key {
@@ -187,30 +189,35 @@ void KeyboardPicture::paintLetter(QPainter* painter, const QRectF& area,
 
   struct Line {
     QString text;
-    QFont::Weight weight;
+    QFont::Weight weight = QFont::Normal;
   };
+  const QRectF inside = area.adjusted(4, 2, -3, -3);
   std::vector<Line> lines;
   if (found != keyboard_.keys.end()) {
-    if (!found->second.initials.empty()) {
-      lines.push_back({joined(found->second.initials), QFont::Bold});
+    const auto& [initials, finals] = found->second;
+    if (!initials.empty()) lines.push_back({joined(initials), QFont::Bold});
+    // Two long ones stand above each other.
+    const double wanted = QFontMetricsF(sized(font(), kLegend)).horizontalAdvance(joined(finals));
+    if (lines.empty() && !isZero && finals.size() == 2 && wanted > inside.width()) {
+      for (const std::string& name : finals) lines.push_back({QString::fromStdString(name)});
+    } else if (!finals.empty()) {
+      lines.push_back({joined(finals)});
     }
-    if (!found->second.finals.empty())
-      lines.push_back({joined(found->second.finals), QFont::Normal});
   }
-  if (isZero) lines.push_back({QString::fromStdString(zeroText_), QFont::Normal});
+  if (isZero) lines.push_back({QString::fromStdString(zeroText_)});
 
-  const QRectF inside = area.adjusted(4, 2, -3, -3);
-  const bool isFull = lines.size() > 2;  // the letter shares its line
-  paintFitting(painter, QRectF(inside.topLeft(), QSizeF(isFull ? 9 : inside.width(), 13)),
-               sized(font(), 12, QFont::Medium), QString::fromStdString(key).toUpper());
+  const bool isShared = lines.size() > 1;  // the first stands beside the letter
+  painter->setFont(sized(font(), kLetter, QFont::Medium));
+  painter->drawText(QRectF(inside.topLeft(), QSizeF(kLetter + 2, kLetter + 3)),
+                    Qt::AlignLeft | Qt::AlignVCenter, QString::fromStdString(key).toUpper());
   double bottom = inside.bottom();
-  for (auto line = lines.rbegin(); line != lines.rend(); ++line) {
-    const bool isBeside = isFull && line == lines.rend() - 1;
-    const QRectF room = isBeside
-                            ? QRectF(inside.left() + 12, inside.top() + 1, inside.width() - 12, 12)
-                            : QRectF(inside.left(), bottom - 11, inside.width(), 11);
-    paintFitting(painter, room, sized(font(), 10, line->weight), line->text);
-    bottom -= 11;
+  for (auto line = lines.rbegin(); line != lines.rend(); ++line, bottom -= kLegend + 2) {
+    const bool isBeside = isShared && line + 1 == lines.rend();
+    paintFitting(painter,
+                 isBeside
+                     ? inside.adjusted(kLetter + 2, 1, 0, kLegend + 4 - inside.height())
+                     : QRectF(inside.left(), bottom - kLegend - 2, inside.width(), kLegend + 2),
+                 sized(font(), kLegend, line->weight), line->text);
   }
 }
 

@@ -71,6 +71,7 @@ QLineEdit, QPlainTextEdit, QPushButton, QComboBox, QSpinBox {
 QLineEdit:focus, QPlainTextEdit:focus, QPushButton:focus, QComboBox:focus, QSpinBox:focus { border-color: %5; }
 QPushButton:pressed { background: %2; }
 QPushButton:default { background: %5; color: white; border-color: %5; }
+QPushButton:checked { background: %5; color: white; border-color: %5; }
 QPushButton:disabled, QComboBox:disabled { color: %6; }
 QComboBox { combobox-popup: 0; }
 QComboBox::drop-down { border: none; width: 24px; }
