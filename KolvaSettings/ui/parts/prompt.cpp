@@ -9,11 +9,13 @@
 #include <utility>
 
 #include "KolvaSettings/ui/parts/controls.h"
+#include "KolvaSettings/ui/parts/look.h"
 
 namespace kolva::settings {
 
 QMessageBox* ask(QWidget* over, const std::string& text, std::vector<PromptButton> buttons) {
   auto* box = new QMessageBox(over);
+  look::dress(box);
   box->setAttribute(Qt::WA_DeleteOnClose);
   box->setTextFormat(Qt::PlainText);
   const size_t blank = text.find("\n\n");
