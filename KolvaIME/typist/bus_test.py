@@ -30,6 +30,10 @@ def until(what, question):
     raise AssertionError(f"waited in vain: {what}")
 
 
+class Skipped(Exception):
+    """Why this machine cannot run a test."""
+
+
 class Typist:
     """Fields of one program."""
 
@@ -181,6 +185,13 @@ def test_focus(session):
     expect(field.text("b"), "")
     field.do("type b women ")
     expect(field.text("b"), "我们")
+    # A desktop's menu takes the focus away; the choice counts for the field that gets it.
+    field.do("blur b")
+    field.do("menu 9")
+    field.do("focus b")
+    field.do("type b hello ")
+    expect(field.text("b"), "我们hello ")
+    field.do("menu 8")
     field.do("blur b")
     field.do("focus secret")
     field.do("type secret nihao ")
@@ -348,14 +359,15 @@ class Notices:
 
 
 def install_speech_model(session, key_mode="tap"):
-    """The small model of the speech worker's tests, and the real detector of speech. False
-    on a machine that has not got them."""
+    """The small model of the speech worker's tests, and the real detector of speech."""
     here = os.path.dirname(os.path.abspath(__file__))
     stand_ins = os.path.join(here, "../../workers/asr/stand_ins")
     cache = os.environ.get("XDG_CACHE_HOME") or os.path.expanduser("~/.cache")
-    if not (os.path.exists(cache + "/kolva/silero-vad-4/silero_vad.onnx")
-            and os.path.exists(session.contents + "/Frameworks/libonnxruntime.so")):
-        return False
+    for needed, name in (
+            (cache + "/kolva/silero-vad-4/silero_vad.onnx", "detector of speech"),
+            (session.contents + "/Frameworks/libonnxruntime.so", "library for neural models")):
+        if not os.path.exists(needed):
+            raise Skipped("no " + name + " on this machine")
     user = os.path.join(session.environment["KOLVA_HOME"], "Library/Application Support/KolvaIME")
     folder = os.path.join(user, "local/voice/v1")
     os.makedirs(folder)
@@ -369,14 +381,12 @@ def install_speech_model(session, key_mode="tap"):
     with open(user + "/default.json", "w") as settings:
         settings.write("""{"voice":{"enable":true,"language":"zh","key_mode":"%s"},
             "ascii_composer":{"switch_key":{"Shift_R":"toggle_voice"}}}""" % key_mode)
-    return True
 
 
 def test_voice(session):
     """Speech becomes text in the field; a pause ends it. The microphone falls silent, is
     suspended and is unplugged: people are told, and nothing hangs."""
-    if not install_speech_model(session):
-        return
+    install_speech_model(session)
     sound = Sound(session)
     desk = sound.add_microphone("desk")
     notices = Notices(session)
@@ -464,8 +474,7 @@ def measure_speed(session):
 
 def test_hold(session):
     """Kolva listens as long as the key is held. Another key ends that, and is typed."""
-    if not install_speech_model(session, "hold"):
-        return
+    install_speech_model(session, "hold")
     sound = Sound(session)
     sound.add_microphone("desk")
     session.start_kolva()
@@ -491,6 +500,16 @@ def test_hold(session):
             voice.kill()
             return "zh itn 你好。" in "".join(heard + field.do("wait") + field.do("wait"))
         until("the text", dictate)
+
+        # The speech worker doesn't stay behind, however the input method ends.
+        killed = session.program()
+        worker = subprocess.run(["pgrep", "-P", str(killed), "-f", "kolva-asr-worker"],
+                                capture_output=True, text=True).stdout.strip()
+        assert worker
+        os.kill(killed, signal.SIGKILL)
+        until("the end of the worker", lambda: subprocess.run(
+            ["ps", "--no-headers", "-o", "stat", "-p", worker], capture_output=True,
+            text=True).stdout[:1] in ("", "Z"))
     finally:
         sound.close()
     field.close()
@@ -498,8 +517,7 @@ def test_hold(session):
 
 def measure_dictation(session):
     """From the key to the sign that Kolva listens, and what listening costs."""
-    if not install_speech_model(session):
-        return print("there is no speech detector")
+    install_speech_model(session)
     sound = Sound(session)
     sound.add_microphone("desk")
     session.start_kolva()
@@ -534,11 +552,16 @@ def measure_dictation(session):
 
 if __name__ == "__main__":
     contents, typist, *names = sys.argv[1:]
+    status = 0
     for name in names or [n[5:] for n in globals() if n.startswith("test_")]:
         session = Session(os.path.abspath(contents), os.path.abspath(typist))
         try:
             measures = {"speed": measure_speed, "dictation": measure_dictation}
             (measures.get(name) or globals()["test_" + name])(session)
+            outcome = "ok " + name
+        except Skipped as reason:
+            outcome = f"skipped {name}: {reason}"
+            status = 77  # as CTest knows it
         except BaseException:
             if session.kolva:
                 sys.stderr.write(open(session.log).read()[-6000:])
@@ -546,4 +569,5 @@ if __name__ == "__main__":
             raise
         finally:
             session.close()
-        print("ok", name)
+        print(outcome)
+    sys.exit(status)
