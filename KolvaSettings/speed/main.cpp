@@ -78,23 +78,27 @@ class Painting : public QObject {
   int count_ = 0;
 };
 
-// From `act` until something is drawn and nothing more is.
+// From `act` until all is drawn. What moves, as a progress bar does, is drawn for ever: then
+// the first picture counts.
 template <class Act>
 Wait measure(const Act& act) {
-  constexpr int quiet = 3;  // turns of the event loop
+  constexpr int quiet = 3;          // turns of the event loop
+  constexpr double longest = 1000;  // milliseconds
   const Painting painting;
   const Stopwatch watch;
   act();
-  Wait drawn;
-  for (int turns = 0, seen = 0; turns < quiet || seen == 0;) {
+  Wait first;
+  Wait last;
+  for (int turns = 0, seen = 0; turns < quiet || seen == 0; ++turns) {
     QCoreApplication::processEvents(QEventLoop::AllEvents, 1);
-    ++turns;
+    if (watch.elapsed().real > longest) return seen == 0 ? watch.elapsed() : first;
     if (painting.count() == seen) continue;
+    last = watch.elapsed();
+    if (seen == 0) first = last;
     seen = painting.count();
-    drawn = watch.elapsed();
     turns = 0;
   }
-  return drawn;
+  return last;
 }
 
 class Figures {
@@ -205,7 +209,8 @@ void measureWordList(SettingsWindow& window, Figures& figures) {
   sheet.fill(list);
   QObject::connect(field, &QLineEdit::textChanged, &found,
                    &QSortFilterProxyModel::setFilterFixedString);
-  measure([&] { field->setFocus(); });
+  measure([&] { sheet.refresh(); });
+  field->setFocus();
   for (const char key : {'c', 'i', ' ', 'y', 'u', ' ', '1', '2'}) {
     figures.add("key over 5,000 words", 16, measure([&] { QTest::keyClick(field, key); }));
   }
