@@ -155,8 +155,12 @@ AppContext::AppContext(const std::vector<std::string>& arguments) {
   parts_.text->follow(parts_.model);
   makeDataParts(arguments, bundle, dataFolder);
   parts_.words = std::make_shared<WordListsController>(parts_.requester, parts_.staging);
-  parts_.schemes = std::make_shared<SchemeController>(
-      SchemeController::Parts{parts_.model, parts_.schemeTool, parts_.staging});
+  parts_.schemes = std::make_shared<SchemeController>(SchemeController::Parts{
+      parts_.model, parts_.schemeTool, parts_.staging,
+      std::make_shared<SchemeCatalog>(SchemeCatalog::Parts{
+          parts_.schemeTool, parts_.folder,
+          host ? host->url + "/Contents/Resources/data/auxcode" : std::string()}),
+      desktop::openWithDesktop});
   parts_.skins = std::make_shared<SkinController>(
       SkinController::Parts{parts_.model, parts_.skinTool, parts_.staging, parts_.folder,
                             desktop::openWithDesktop, [this] { return appearance_.isDark(); }});

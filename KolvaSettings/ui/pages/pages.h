@@ -84,10 +84,11 @@ void addBackupCard(const PageParts& parts, Page& page);
 void addDiagnosticsCard(const PageParts& parts, Page& page);
 void addPunctuationCard(const PageParts& parts, Page& page);
 
-// The menu of one kind of schemes, with what can be done to the chosen one.
+// The menu of one kind of schemes, with the keyboard of the chosen layout.
 void addSchemeRows(const PageParts& parts, Page& page, Card& card, SchemeKind kind);
-// Their questions and messages, once for a page.
+// Their manager, questions and messages, once for a page.
 void askAboutSchemes(const PageParts& parts, Page& page);
+QWidget* makeSchemeManager(const PageParts& parts, QWidget* over);
 
 // The panels in which people add and edit their own words.
 void addMyWordsSheets(const PageParts& parts, Page& page);
