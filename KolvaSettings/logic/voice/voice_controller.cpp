@@ -59,12 +59,11 @@ Task<void> VoiceController::tryModel() {
                           installed->folder + "/tokens.txt"};
   testing_ = true;
   changed();
-  auto trial =
-      on_worker([tried, stop = closing_.get_token()] { return tried.run(stop); },
-                [this](std::function<void()> job) {
-                  if (trial_.joinable()) trial_.join();
-                  trial_ = std::thread(std::move(job));
-                });
+  auto trial = on_worker([tried, stop = closing_.get_token()] { return tried.run(stop); },
+                         [this](std::function<void()> job) {
+                           if (trial_.joinable()) trial_.join();
+                           trial_ = std::thread(std::move(job));
+                         });
   const std::optional<double> took = co_await trial;
   testing_ = false;
   milliseconds_ = took.value_or(0);
@@ -88,9 +87,8 @@ bool VoiceController::trialFailed() const {
 std::optional<LocalText> VoiceController::problem() const {
   if (!parts_.canRecognize) return LocalText::key("mac.voice.no_recognizer");
   // The models bring what tells speech from other sound, which plugins need as well.
-  const bool anyInstalled =
-      std::any_of(allVoiceModelKinds.begin(), allVoiceModelKinds.end(),
-                  [this](VoiceModelKind kind) { return isInstalled(kind); });
+  const bool anyInstalled = std::any_of(allVoiceModelKinds.begin(), allVoiceModelKinds.end(),
+                                        [this](VoiceModelKind kind) { return isInstalled(kind); });
   if (RoleValue::plugin(parts_.models->shown(ModelRole::voice)) && parts_.packs->ready() &&
       !anyInstalled) {
     return LocalText::key("mac.voice.plugin_no_detector");
@@ -114,8 +112,7 @@ std::optional<LocalText> VoiceController::plugin() const {
   const int64_t seconds = longest ? longest->intValue().value_or(kLongest) : kLongest;
   if (!row->voiceMaxSeconds || *row->voiceMaxSeconds >= seconds) return text;
   return LocalText::joined(
-      {text,
-       LocalText::key("models.voice_plugin_max", {std::to_string(*row->voiceMaxSeconds)})},
+      {text, LocalText::key("models.voice_plugin_max", {std::to_string(*row->voiceMaxSeconds)})},
       " ");
 }
 
@@ -162,8 +159,8 @@ LocalText VoiceController::rowName(VoiceModelKind kind) const {
 }
 
 LocalText VoiceController::hint(VoiceModelKind kind) const {
-  const LocalText text = LocalText::key(kind == VoiceModelKind::qwen ? "voice.model_hint_qwen"
-                                                                     : "voice.model_hint");
+  const LocalText text =
+      LocalText::key(kind == VoiceModelKind::qwen ? "voice.model_hint_qwen" : "voice.model_hint");
   return isOtherBusy(kind) ? LocalText::joined({text, LocalText::key("voice.other_busy")}, " ")
                            : text;
 }

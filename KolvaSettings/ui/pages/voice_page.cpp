@@ -48,8 +48,7 @@ void addVoice(const PageParts& parts, Page& page) {
           NoteKind::warning)
       .shown([voice] { return voice->problem().has_value(); });
   addModelInUse(parts, card, ModelRole::voice);
-  card.note(
-          [voice, text] { return voice->plugin() ? text->tr(*voice->plugin()) : std::string(); })
+  card.note([voice, text] { return voice->plugin() ? text->tr(*voice->plugin()) : std::string(); })
       .shown([voice] { return voice->plugin().has_value(); });
 
   ChoiceBox* mode = makeKeyMode(parts);
@@ -98,11 +97,9 @@ void addModels(const PageParts& parts, Page& page) {
     return voice->canImport();
   }).anchor("voice-offline");
   for (const bool failed : {false, true}) {
-    card.note(
-            [voice, text] {
-              return voice->trialLine() ? text->tr(*voice->trialLine()) : std::string();
-            },
-            failed ? NoteKind::warning : NoteKind::hint)
+    card.note([voice,
+               text] { return voice->trialLine() ? text->tr(*voice->trialLine()) : std::string(); },
+              failed ? NoteKind::warning : NoteKind::hint)
         .shown([voice, failed] { return voice->trialLine() && voice->trialFailed() == failed; });
   }
   card.note(parts.say("voice.card_builtin_hint"));
