@@ -26,7 +26,6 @@ class CodeField : public QLineEdit {
  public:
   explicit CodeField(const Controller& controller) {
     setFixedWidth(fieldWidth);
-    setAttribute(Qt::WA_InputMethodEnabled, false);
     connect(this, &QLineEdit::textEdited, this, [this, controller](const QString& typed) {
       controller->edit([&](PhraseDraft& draft) {
         draft.code = PhraseDraft::edited(draft.code, typed.toStdString());
@@ -38,6 +37,11 @@ class CodeField : public QLineEdit {
       setText(kept);
       setCursorPosition(caret);
     });
+  }
+
+  // QLineEdit says yes whatever its attributes are.
+  QVariant inputMethodQuery(Qt::InputMethodQuery what) const override {
+    return what == Qt::ImEnabled ? QVariant(false) : QLineEdit::inputMethodQuery(what);
   }
 };
 

@@ -61,6 +61,7 @@ void Sheet::refresh() {
   const bool open = isOpen_();
   if (open) {
     titleLabel_->setText(QString::fromStdString(title_()));
+    setWindowTitle(titleLabel_->text());
     for (Card* card : cards_) card->refresh();
     for (const auto& update : updates_) update();
   }
