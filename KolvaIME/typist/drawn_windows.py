@@ -4,9 +4,10 @@ import threading
 import time
 
 SUBSTRUCTURE_NOTIFY = 1 << 19
+DESTROY_NOTIFY = 17
 MAP_NOTIFY = 19
 RAW_RECTANGLES = 0
-EVENT_WINDOW = 5  # of a map event, in words of 8 bytes
+EVENT_WINDOW = 5  # of both, in words of 8 bytes
 
 
 class DrawnWindows:
@@ -40,6 +41,8 @@ class DrawnWindows:
             elif kind == MAP_NOTIFY and event[EVENT_WINDOW] not in known:
                 known.add(event[EVENT_WINDOW])
                 self.damage.XDamageCreate(self.server, event[EVENT_WINDOW], RAW_RECTANGLES)
+            elif kind == DESTROY_NOTIFY:  # the next program may get the same numbers
+                known.discard(event[EVENT_WINDOW])
 
     def drawn_after(self, start, pause=0.008):
         """When what was drawn first after `start` was complete; what comes after a pause
