@@ -62,6 +62,12 @@ bool Glossary::open(const std::string& path) {
   return true;
 }
 
+void Glossary::read_in() const {
+  constexpr size_t kPage = 4096;
+  const volatile char* data = file_.data();
+  for (size_t at = 0; at < file_.size(); at += kPage) (void)data[at];
+}
+
 bool Glossary::read_header(const std::string& path, GlossaryHeader* header) {
   MappedFile file;
   return file.open(path) && parse_header(file, header);

@@ -75,6 +75,7 @@ class Glossary {
   // False when the file is no pack; then nothing is open.
   bool open(const std::string& path);
   void close() { *this = {}; }
+  void read_in() const;  // so that no look-up waits for the disk
 
   static bool read_header(const std::string& path, GlossaryHeader* header);
 

@@ -15,6 +15,13 @@ namespace mivora::voice {
 // The build puts them here; tests start in its folder.
 inline const std::filesystem::path kStandIns = "speech_stand_ins";
 
+// False on machines that the library for models doesn't exist for. A test that loads a
+// model is skipped there.
+inline bool models_can_run() {
+  return std::filesystem::exists("KolvaIME.app/Contents/Frameworks/libonnxruntime.so");
+}
+inline constexpr char kNoModels[] = "no library for neural models on this machine";
+
 inline void write_test_file(const std::filesystem::path& path, const std::string& bytes) {
   std::ofstream(path, std::ios::binary) << bytes;
 }

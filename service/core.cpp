@@ -10,6 +10,7 @@
 #include "service/plugins/admin.h"
 #include "service/plugins/host.h"
 #include "service/service_log.h"
+#include "service/translation/glossary_store.h"
 
 namespace kvb {
 
@@ -120,6 +121,8 @@ void Core::appearance_changed() {
 }
 
 void Core::adopt_config(const std::shared_ptr<const mivora::Config>& config, std::string json) {
+  mivora::glossary_store().open_ahead("zh", config->chinese_target);
+  mivora::glossary_store().open_ahead("en", config->english_target);
   std::lock_guard lock(mutex_);
   config_ = config;
   runtime_json_ = std::move(json);

@@ -21,13 +21,11 @@ Screens currentScreens();
 // Pixels in a point on the screen that holds the rectangle; 1 without one.
 double pixelScaleAt(const Rect& rect);
 
+Point mousePosition();
 // The rectangle itself, or the mouse when the program reports none.
-Rect resolvedCaret(const Rect& caretRect);
+Rect resolvedCaret(const Rect& caretRect, Point mouse = mousePosition());
 
-// Whether windows may be translucent. Without a compositor what should be clear is
-// black.
-bool compositorRuns();
-// For a window that is cut to its shape instead.
+// For a window that is cut to its shape.
 QBitmap roundedMask(QSize size, double radius);
 
 }  // namespace kolva

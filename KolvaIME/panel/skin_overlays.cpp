@@ -3,58 +3,55 @@
 #include <QBitmap>
 #include <QPainter>
 #include <cmath>
+#include <utility>
 
 #include "KolvaIME/panel/screen_space.h"
 #include "KolvaIME/panel/skin_pictures.h"
 
 namespace kolva {
-namespace {
+void SkinOverlayPanel::show(const QRect& area, SkinParts parts, bool composited) {
+  const QSize size =
+      composited && isVisible() ? area.size().expandedTo(geometry().size()) : area.size();
+  const QRect frame(area.topLeft(), size);
+  if (geometry() != frame) setGeometry(frame);
+  if (parts == parts_ && shown_ == area.size() && composited == composited_) return;
+  const QRegion before = covered();
+  parts_ = std::move(parts);
+  shown_ = area.size();
+  if (composited != std::exchange(composited_, composited) && composited) setMask({});
+  if (!composited) flat_ = cutOut();
+  update(before | covered());
+}
 
-std::vector<double> layoutKey(SkinLayer layer, const SkinLook& look,
-                              const SkinSurroundings& surroundings, const Rect& bounds,
-                              const SkinOverlays::Around& around) {
-  std::vector<double> key{around.scale, surroundings.box.width, surroundings.box.height,
-                          around.cornerRadius * around.scale, double(around.composited)};
-  const auto add = [&](const Rect& r) { key.insert(key.end(), {r.x, r.y, r.width, r.height}); };
-  add(bounds);
-  for (const SkinDecorationPlacement& placement : surroundings.placements) {
-    if (!placement.shown() || look.decorations[placement.index].layer != layer) continue;
-    key.push_back(placement.index);
-    add(placement.rect);
+// Nothing shows through soft edges then: they take the picture's own colour.
+SkinParts SkinOverlayPanel::cutOut() {
+  QImage picture(shown_ * devicePixelRatio(), QImage::Format_ARGB32_Premultiplied);
+  picture.fill(Qt::transparent);
+  QPainter painter(&picture);
+  paintSkinParts(painter, parts_);
+  painter.end();
+  const QImage small = picture.scaled(shown_, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+  setMask(QBitmap::fromImage(small.createAlphaMask(Qt::ThresholdDither | Qt::AvoidDither)));
+  picture.convertTo(QImage::Format_ARGB32);
+  picture.reinterpretAsFormat(QImage::Format_RGB32);
+  return {{picture, picture.rect(), picture.rect()}};
+}
+
+QRegion SkinOverlayPanel::covered() const {
+  QRegion region;
+  const double scale = devicePixelRatio();
+  for (const SkinPart& part : parts_) {
+    region |=
+        QRectF(QPointF(part.to.topLeft()) / scale, QSizeF(part.to.size()) / scale).toAlignedRect();
   }
-  return key;
+  return region & QRect(QPoint(), shown_);
 }
 
-}  // namespace
-
-SkinOverlayPanel::SkinOverlayPanel()
-    : QWidget(nullptr, Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint |
-                           Qt::WindowDoesNotAcceptFocus | Qt::BypassWindowManagerHint |
-                           Qt::WindowTransparentForInput) {
-  setAttribute(Qt::WA_TranslucentBackground);
-  setAttribute(Qt::WA_ShowWithoutActivating);
-  setAttribute(Qt::WA_X11DoNotAcceptFocus);
-  setFocusPolicy(Qt::NoFocus);
-}
-
-void SkinOverlayPanel::show(QImage picture, double scale, bool composited) {
-  picture_ = std::move(picture);
-  picture_.setDevicePixelRatio(scale);
-  if (composited) {
-    clearMask();
-  } else {
-    const QImage small = picture_.scaled(size(), Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
-    setMask(QBitmap::fromImage(small.createAlphaMask(Qt::ThresholdDither | Qt::AvoidDither)));
-    // Nothing shows through the soft edge: it takes the picture's own colour.
-    picture_ = picture_.convertToFormat(QImage::Format_ARGB32);
-    picture_.reinterpretAsFormat(QImage::Format_RGB32);
-  }
-  update();
-}
-
-void SkinOverlayPanel::paintEvent(QPaintEvent*) {
-  QPainter painter(this);
-  painter.drawImage(0, 0, picture_);
+// All parts lie in the region, whose outline would only slow the drawing.
+void SkinOverlayPanel::paint(QPainter& painter, const QRegion&) {
+  painter.setClipRect(QRect(QPoint(), shown_));
+  painter.scale(1 / devicePixelRatio(), 1 / devicePixelRatio());
+  paintSkinParts(painter, composited_ ? parts_ : flat_);
 }
 
 void SkinOverlays::show(const SkinLook& look, SkinPictures& pictures, const Around& around) {
@@ -89,26 +86,16 @@ bool SkinOverlays::showLayer(SkinLayer layer, const SkinLook& look, SkinPictures
   const Rect frame = Rect::edges(std::floor(exact.minX()), std::floor(exact.minY()),
                                  std::ceil(exact.maxX()), std::ceil(exact.maxY()));
   const Rect whole = skinLocalRect(frame, around.frame, around.scale);
-  const QRect geometry(toQtScreen({frame.x, frame.y}, {frame.width, frame.height}),
-                       QSize(static_cast<int>(frame.width), static_cast<int>(frame.height)));
-  if (panel->geometry() != geometry) panel->setGeometry(geometry);
-
-  std::vector<double> key = layoutKey(layer, look, surroundings, whole, around);
-  if (panel->key != key) {
-    QImage earlier = panel->takePicture();
-    if (!around.composited) earlier = {};
-    QImage picture = pictures.layer(
-        layer, look, surroundings, whole, around.scale,
-        static_cast<int>(std::lround(around.cornerRadius * around.scale)), std::move(earlier));
-    panel->key.clear();
-    if (picture.isNull()) {
-      panel->hide();
-      return false;
-    }
-    panel->show(std::move(picture), around.scale, around.composited);
-    panel->key = std::move(key);
-  }
+  const QRect area(toQtScreen({frame.x, frame.y}, {frame.width, frame.height}),
+                   QSize(static_cast<int>(frame.width), static_cast<int>(frame.height)));
+  panel->show(
+      area,
+      pictures.layer(layer, look, surroundings,
+                     QPoint(static_cast<int>(whole.x), static_cast<int>(whole.y)), around.scale,
+                     static_cast<int>(std::lround(around.cornerRadius * around.scale))),
+      around.composited);
   if (panel->isVisible()) return false;
+  panel->setTranslucent(around.composited);
   panel->setVisible(true);
   return true;
 }
@@ -121,7 +108,7 @@ void SkinOverlays::hide() {
 
 void SkinOverlays::invalidate() {
   for (SkinOverlayPanel* panel : {back_.get(), front_.get()}) {
-    if (panel) panel->key.clear();
+    if (panel) panel->invalidate();
   }
 }
 

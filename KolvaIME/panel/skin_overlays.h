@@ -4,40 +4,44 @@
 // one in front, both with decorations. They take no focus and let clicks through. Main
 // thread only.
 
-#include <QWidget>
+#include <QRegion>
 #include <memory>
 #include <optional>
-#include <utility>
-#include <vector>
 
+#include "KolvaIME/panel/floating_window.h"
+#include "KolvaIME/panel/skin_parts.h"
 #include "KolvaIME/skins/skin_geometry.h"
 
 namespace kolva {
 
 class SkinPictures;
 
-class SkinOverlayPanel : public QWidget {
+// While it is shown it never shrinks: it is clear where it shows nothing.
+class SkinOverlayPanel : public FloatingWindow {
  public:
-  SkinOverlayPanel();
+  SkinOverlayPanel() : FloatingWindow(Qt::WindowTransparentForInput) {}
 
-  // The picture covers the window, or more. Without a compositor it has the window's size,
-  // which is cut to it.
-  void show(QImage picture, double scale, bool composited);
-  QImage takePicture() { return std::exchange(picture_, {}); }
-
-  std::vector<double> key;  // of the picture; empty: it must be drawn anew
+  // What it shows in `area` of the screen. Parts count in device pixels from there.
+  void show(const QRect& area, SkinParts parts, bool composited);
+  void invalidate() { parts_.clear(); }
 
  protected:
-  void paintEvent(QPaintEvent* event) override;
+  void paint(QPainter& painter, const QRegion& region) override;
 
  private:
-  QImage picture_;
+  SkinParts cutOut();
+  QRegion covered() const;
+
+  SkinParts parts_;
+  SkinParts flat_;  // the same where no compositor runs
+  QSize shown_;     // the part of the window that may show something
+  bool composited_ = true;
 };
 
 class SkinOverlays {
  public:
   struct Around {
-    QWidget& window;
+    QWindow& window;
     Rect frame;  // of the window, on the screen like the next two
     Rect monitor;
     std::optional<Rect> caret;

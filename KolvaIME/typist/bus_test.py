@@ -5,6 +5,7 @@
 
 Starts a session bus and an input-method daemon of its own in a scratch folder.
 """
+import json
 import os
 import queue
 import random
@@ -15,6 +16,8 @@ import sys
 import tempfile
 import threading
 import time
+
+from drawn_windows import DrawnWindows
 
 LIMIT = float(os.environ.get("KOLVA_TEST_LIMIT", "60"))  # seconds for anything that must happen
 
@@ -28,6 +31,10 @@ def until(what, question):
             return answer
         time.sleep(0.05)
     raise AssertionError(f"waited in vain: {what}")
+
+
+class Skipped(Exception):
+    """Why this machine cannot run a test."""
 
 
 class Typist:
@@ -104,12 +111,15 @@ class Session:
             text=True).stdout.startswith("unix:"))
 
     def start_kolva(self, *arguments, **environment):
+        self.launch_kolva(*arguments, **environment)
+        self.wait_selected()
+
+    def launch_kolva(self, *arguments, **environment):
         self.log = os.path.join(self.home, "log")
         with open(self.log, "w") as log:
             self.kolva = subprocess.Popen(
                 [self.contents + "/Helpers/kolva-supervisor", self.contents + "/MacOS/KolvaIME",
                  *arguments], env={**self.environment, **environment}, stderr=log)
-        self.wait_selected()
 
     def wait_selected(self):
         until("Kolva as the input method", lambda: subprocess.run(
@@ -181,6 +191,13 @@ def test_focus(session):
     expect(field.text("b"), "")
     field.do("type b women ")
     expect(field.text("b"), "我们")
+    # A desktop's menu takes the focus away; the choice counts for the field that gets it.
+    field.do("blur b")
+    field.do("menu 9")
+    field.do("focus b")
+    field.do("type b hello ")
+    expect(field.text("b"), "我们hello ")
+    field.do("menu 8")
     field.do("blur b")
     field.do("focus secret")
     field.do("type secret nihao ")
@@ -348,14 +365,15 @@ class Notices:
 
 
 def install_speech_model(session, key_mode="tap"):
-    """The small model of the speech worker's tests, and the real detector of speech. False
-    on a machine that has not got them."""
+    """The small model of the speech worker's tests, and the real detector of speech."""
     here = os.path.dirname(os.path.abspath(__file__))
     stand_ins = os.path.join(here, "../../workers/asr/stand_ins")
     cache = os.environ.get("XDG_CACHE_HOME") or os.path.expanduser("~/.cache")
-    if not (os.path.exists(cache + "/kolva/silero-vad-4/silero_vad.onnx")
-            and os.path.exists(session.contents + "/Frameworks/libonnxruntime.so")):
-        return False
+    for needed, name in (
+            (cache + "/kolva/silero-vad-4/silero_vad.onnx", "detector of speech"),
+            (session.contents + "/Frameworks/libonnxruntime.so", "library for neural models")):
+        if not os.path.exists(needed):
+            raise Skipped("no " + name + " on this machine")
     user = os.path.join(session.environment["KOLVA_HOME"], "Library/Application Support/KolvaIME")
     folder = os.path.join(user, "local/voice/v1")
     os.makedirs(folder)
@@ -369,14 +387,12 @@ def install_speech_model(session, key_mode="tap"):
     with open(user + "/default.json", "w") as settings:
         settings.write("""{"voice":{"enable":true,"language":"zh","key_mode":"%s"},
             "ascii_composer":{"switch_key":{"Shift_R":"toggle_voice"}}}""" % key_mode)
-    return True
 
 
 def test_voice(session):
     """Speech becomes text in the field; a pause ends it. The microphone falls silent, is
     suspended and is unplugged: people are told, and nothing hangs."""
-    if not install_speech_model(session):
-        return
+    install_speech_model(session)
     sound = Sound(session)
     desk = sound.add_microphone("desk")
     notices = Notices(session)
@@ -424,48 +440,113 @@ def test_voice(session):
     field.close()
 
 
+def write_settings(session, settings):
+    user = os.path.join(session.environment["KOLVA_HOME"], "Library/Application Support/KolvaIME")
+    os.makedirs(user, exist_ok=True)
+    with open(user + "/default.json", "w") as file:
+        json.dump(settings, file)
+
+
+def pressed(lines):
+    """Of each key that was timed: how long it took and when it was pressed, in seconds."""
+    return [(int(l.split()[1]) / 1e6, int(l.split()[3]) / 1e6)
+            for l in lines if l.startswith("took")]
+
+
+def tell(name, times):
+    times = sorted(times)
+    print(f"{name}: {len(times)} keys, median {times[len(times) // 2] * 1000:.1f} ms, "
+          f"99th percentile {times[len(times) * 99 // 100] * 1000:.1f} ms, "
+          f"longest {times[-1] * 1000:.1f} ms")
+
+
+def processor_time(program):
+    """In ms, of all threads that it has now."""
+    total = 0
+    for thread in os.listdir(f"/proc/{program}/task"):
+        with open(f"/proc/{program}/task/{thread}/schedstat") as stat:
+            total += int(stat.read().split()[0])
+    return total / 1e6
+
+
+WORDS = ["nihao", "women", "zhongguo", "jintian", "tianqi", "shijie", "pengyou", "xiexie"]
+
+
 def measure_speed(session):
     """Keys one right after the other, so that each waits for the window of the last to
     be drawn. With DISPLAY set it is drawn there, at scale 2."""
-    words = ["nihao", "women", "zhongguo", "jintian", "tianqi", "shijie", "pengyou", "xiexie"]
     environment = {}
     if "KOLVA_BENCH_DISPLAY" in os.environ:
-        # The daemon is found by the display that it was started with.
-        address = subprocess.run(["ibus", "address"], env=session.environment,
-                                 capture_output=True, text=True).stdout.strip()
-        environment = {"IBUS_ADDRESS": address, "DISPLAY": os.environ["KOLVA_BENCH_DISPLAY"], "QT_SCALE_FACTOR": "2",
-                       "KOLVA_CANDIDATES": "window"}
+        environment = own_window(session)
     start = time.monotonic()
-    session.start_kolva(**environment)
-    print(f"start until selected: {(time.monotonic() - start) * 1000:.0f} ms")
+    session.launch_kolva(**environment)
+    while "the input method is up" not in open(session.log).read():
+        time.sleep(0.002)
+    print(f"start until ready: {(time.monotonic() - start) * 1000:.0f} ms")
+    session.wait_selected()
     field = session.field()
-    took = []
-    for word in words * 25:
-        took += [int(l[5:]) for l in field.do(f"time a {word} ") if l.startswith("took")]
-    took.sort()
-    print(f"{len(took)} keys: median {took[len(took) // 2] / 1000:.1f} ms, "
-          f"99th percentile {took[len(took) * 99 // 100] / 1000:.1f} ms, "
-          f"longest {took[-1] / 1000:.1f} ms")
+    tell("answered", [took for word in WORDS * 25
+                      for took, _ in pressed(field.do(f"time a {word} "))])
     program = session.program()
     with open(f"/proc/{program}/smaps_rollup") as memory:
         private = sum(int(l.split()[1]) for l in memory if l.startswith("Private_Dirty"))
     print(f"private memory, files that are only read left out: {private / 1024:.0f} MB")
-
-    def used():
-        with open(f"/proc/{program}/stat") as stat:
-            return sum(map(int, stat.read().rsplit(")", 1)[1].split()[11:13]))
     field.do("blur a")
     time.sleep(2)
-    before = used()
+    before = processor_time(program)
     time.sleep(5)
-    print(f"processor time while nobody types: {(used() - before) * 10} ms in 5 s")
+    print(f"processor time while nobody types: {processor_time(program) - before:.1f} ms in 5 s")
     field.close()
+    if environment:
+        measure_drawing(session)
+
+
+def own_window(session):
+    """For a program that draws the candidates itself, at scale 2."""
+    # The daemon is found by the display that it was started with.
+    address = subprocess.run(["ibus", "address"], env=session.environment,
+                             capture_output=True, text=True).stdout.strip()
+    return {"IBUS_ADDRESS": address, "DISPLAY": os.environ["KOLVA_BENCH_DISPLAY"],
+            "QT_SCALE_FACTOR": "2", "KOLVA_CANDIDATES": "window"}
+
+
+def measure_drawing(session):
+    """From a key to the finished drawing of the window that shows its candidates."""
+    windows = DrawnWindows(os.environ["KOLVA_BENCH_DISPLAY"])
+    for name, layout, skin in (("column of nine", "vertical", ""), ("row of nine", "horizontal", ""),
+                               ("column of nine with a skin", "vertical", "ink")):
+        session.kolva.terminate()
+        session.kolva.wait(LIMIT)
+        write_settings(session, {"engine": {"page_size": 9}, "skin": skin,
+                                 "style": {"layout": layout}})
+        session.start_kolva(**own_window(session))
+        field = session.field()
+
+        def drawn(command):
+            """After one key; None when it changed nothing."""
+            _, start = pressed(field.do(command))[0]
+            time.sleep(0.06)
+            end = windows.drawn_after(start)
+            return end and end - start
+        before = processor_time(session.program())
+        keys, grids = [], []
+        for word in WORDS * 8:
+            keys += [drawn(f"time a {letter}") for letter in word]
+            if layout == "horizontal":
+                grids.append(drawn(f"press a {0xFF54}"))  # Down opens the grid
+                field.do(f"key a {0xFF1B} 0 0")
+            field.do(f"key a {0xFF1B} 0 0")  # Escape
+        used = (processor_time(session.program()) - before) / len(keys)
+        tell(f"drawn, {name}", [k for k in keys if k])
+        if grids:
+            tell("drawn, the open grid", [g for g in grids if g])
+        print(f"  processor time of all that happened for a key: {used:.1f} ms")
+        field.close()
 
 
 def test_hold(session):
     """Kolva listens as long as the key is held. Another key ends that, and is typed."""
-    if not install_speech_model(session, "hold"):
-        return
+    install_speech_model(session, "hold")
     sound = Sound(session)
     sound.add_microphone("desk")
     session.start_kolva()
@@ -491,6 +572,16 @@ def test_hold(session):
             voice.kill()
             return "zh itn 你好。" in "".join(heard + field.do("wait") + field.do("wait"))
         until("the text", dictate)
+
+        # The speech worker doesn't stay behind, however the input method ends.
+        killed = session.program()
+        worker = subprocess.run(["pgrep", "-P", str(killed), "-f", "kolva-asr-worker"],
+                                capture_output=True, text=True).stdout.strip()
+        assert worker
+        os.kill(killed, signal.SIGKILL)
+        until("the end of the worker", lambda: subprocess.run(
+            ["ps", "--no-headers", "-o", "stat", "-p", worker], capture_output=True,
+            text=True).stdout[:1] in ("", "Z"))
     finally:
         sound.close()
     field.close()
@@ -498,17 +589,13 @@ def test_hold(session):
 
 def measure_dictation(session):
     """From the key to the sign that Kolva listens, and what listening costs."""
-    if not install_speech_model(session):
-        return print("there is no speech detector")
+    install_speech_model(session)
     sound = Sound(session)
     sound.add_microphone("desk")
     session.start_kolva()
     field = session.field()
     program = session.program()
 
-    def used():
-        with open(f"/proc/{program}/stat") as stat:
-            return sum(map(int, stat.read().rsplit(")", 1)[1].split()[11:13]))
     for name in ("first", "second", "third"):
         voice = sound.speak("desk")
         time.sleep(0.5)
@@ -519,12 +606,12 @@ def measure_dictation(session):
             field.do("text a")
         shown = time.monotonic() - start
         time.sleep(0.5)
-        before = used()
+        before = processor_time(program)
         time.sleep(3)
-        share = (used() - before) / 3
-        took = [int(l[5:]) for l in field.do("time a n") if l.startswith("took")]
+        share = (processor_time(program) - before) / 30
+        took = pressed(field.do("time a n"))[0][0]
         print(f"{name} dictation: listens after {shown * 1000:.0f} ms, "
-              f"{share:.1f} % of a core while it does; a key takes {took[0] / 1000:.1f} ms")
+              f"{share:.1f} % of a core while it does; a key takes {took * 1000:.1f} ms")
         field.do(f"key a {0xFF1B} 1 0")
         voice.kill()
         field.do("wait")
@@ -534,11 +621,16 @@ def measure_dictation(session):
 
 if __name__ == "__main__":
     contents, typist, *names = sys.argv[1:]
+    status = 0
     for name in names or [n[5:] for n in globals() if n.startswith("test_")]:
         session = Session(os.path.abspath(contents), os.path.abspath(typist))
         try:
             measures = {"speed": measure_speed, "dictation": measure_dictation}
             (measures.get(name) or globals()["test_" + name])(session)
+            outcome = "ok " + name
+        except Skipped as reason:
+            outcome = f"skipped {name}: {reason}"
+            status = 77  # as CTest knows it
         except BaseException:
             if session.kolva:
                 sys.stderr.write(open(session.log).read()[-6000:])
@@ -546,4 +638,5 @@ if __name__ == "__main__":
             raise
         finally:
             session.close()
-        print("ok", name)
+        print(outcome)
+    sys.exit(status)

@@ -154,8 +154,13 @@ AppContext::AppContext(const std::vector<std::string>& arguments) {
       optionValue(arguments, "--ui-dir").value_or(bundle + "/Contents/Resources/ui"));
   parts_.text->follow(parts_.model);
   makeDataParts(arguments, bundle, dataFolder);
-  parts_.schemes = std::make_shared<SchemeController>(
-      SchemeController::Parts{parts_.model, parts_.schemeTool, parts_.staging});
+  parts_.words = std::make_shared<WordListsController>(parts_.requester, parts_.staging);
+  parts_.schemes = std::make_shared<SchemeController>(SchemeController::Parts{
+      parts_.model, parts_.schemeTool, parts_.staging,
+      std::make_shared<SchemeCatalog>(SchemeCatalog::Parts{
+          parts_.schemeTool, parts_.folder,
+          host ? host->url + "/Contents/Resources/data/auxcode" : std::string()}),
+      desktop::openWithDesktop});
   parts_.skins = std::make_shared<SkinController>(
       SkinController::Parts{parts_.model, parts_.skinTool, parts_.staging, parts_.folder,
                             desktop::openWithDesktop, [this] { return appearance_.isDark(); }});
@@ -173,13 +178,16 @@ void AppContext::makeDataParts(const std::vector<std::string>& arguments, const 
       parts_.folder, isFake ? PackApplication() : PackApplication::around(bundle), parts_.version,
       https});
   parts_.packs->opened(arguments);
+  const bool canRecognize = isFake || parts_.packs->application().voiceAvailable();
   parts_.models = std::make_shared<ModelsController>(
       ModelsController::Parts{parts_.model, parts_.packs, parts_.requester, parts_.folder,
-                              isFake || parts_.packs->translatorServerAvailable(),
-                              isFake || parts_.packs->application().voiceAvailable()});
+                              isFake || parts_.packs->translatorServerAvailable(), canRecognize});
   parts_.models->connect();
   parts_.learning = std::make_shared<LearningController>(parts_.model, parts_.packs, parts_.models);
   parts_.learning->connect();
+  parts_.voice = std::make_shared<VoiceController>(
+      VoiceController::Parts{parts_.model, parts_.packs, parts_.models, canRecognize});
+  parts_.voice->connect();
 
   parts_.dataFolder = std::make_shared<DataFolderFlow>(dataFolder);
   parts_.backup = std::make_shared<BackupController>(BackupController::Parts{
@@ -210,6 +218,7 @@ void AppContext::makeDataParts(const std::vector<std::string>& arguments, const 
 
 AppContext::~AppContext() {
   parts_.learning->close();
+  parts_.voice->close();
   parts_.packs->close();
   parts_.updates->close();
 }

@@ -4,7 +4,11 @@
 
 #include <filesystem>
 #include <fstream>
+#include <string>
+#include <utility>
+#include <vector>
 
+#include "formats/glossary_writer.h"
 #include "platform/data_folders.h"
 #include "platform/test_folder.h"
 #include "protocols/test_llama_server.h"
@@ -21,11 +25,20 @@ const std::pair<const char*, const char*> kPage[] = {
     {"使用", "shi:yong"}, {"试试", "shi:shi"},  {"诗诗诗", "shi:shi:shi"},
 };
 
+// More than the shipped packs hold.
 void OpenPack(benchmark::State& state) {
+  constexpr int kWords = 125'000;
+  std::vector<GlossaryEntry> entries;
+  for (int i = 0; i < kWords; ++i) {
+    const std::string number = std::to_string(i);
+    entries.push_back({"词" + number, "ci:" + number, {{GlossPos::noun, "word " + number}}});
+  }
+  const kolva::platform::TestFolder folder;
+  std::ofstream(folder / "zh-en.gloss") << glossary_pack("zh", "en", 1, entries);
   for (auto unused : state) {
     Glossary glossary;
-    if (!glossary.open(kPack)) state.SkipWithError("no pack");
-    benchmark::DoNotOptimize(glossary.lookup("时间", "shi:jian"));
+    if (!glossary.open(folder / "zh-en.gloss")) state.SkipWithError("no pack");
+    benchmark::DoNotOptimize(glossary.lookup("词777", "ci:777"));
   }
 }
 BENCHMARK(OpenPack)->Unit(benchmark::kMicrosecond);

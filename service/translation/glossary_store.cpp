@@ -17,38 +17,57 @@ bool is_latin(std::string_view text) {
   });
 }
 
+std::shared_ptr<const Glossary> open_pack(const std::string& path, const std::string& source,
+                                          const std::string& target) {
+  auto glossary = std::make_shared<Glossary>();
+  if (!glossary->open(path) || glossary->header().source != source ||
+      glossary->header().target != target) {
+    return nullptr;
+  }
+  glossary->read_in();
+  return glossary;
+}
+
 }  // namespace
 
 std::string glossary_pack_path(std::string_view source, std::string_view target) {
   return user_data_path("glossary") + "/" + glossary_pack_id(source, target) + ".gloss";
 }
 
-void GlossaryStore::check(const std::string& source, const std::string& target, Pack* pack) {
+GlossaryStore::Pack& GlossaryStore::look_at(const std::string& source, const std::string& target) {
+  Pack& pack = packs_[glossary_pack_id(source, target)];
+  const auto now = std::chrono::steady_clock::now();
+  if (pack.next.valid() || (pack.checked && now - *pack.checked < kCheckInterval)) return pack;
+  pack.checked = now;
   const std::string path = glossary_pack_path(source, target);
   kolva::platform::FileInfo file;
   const bool exists = kolva::platform::get_file_info(path, &file);
   const auto identity = [](const kolva::platform::FileInfo& info) {
     return std::tuple(info.mtime_ns, info.size, info.inode);
   };
-  if (!exists || identity(file) != identity(pack->file)) pack->glossary.reset();
-  pack->file = file;
-  if (!exists || pack->glossary) return;
-  auto glossary = std::make_unique<Glossary>();
-  if (glossary->open(path) && glossary->header().source == source &&
-      glossary->header().target == target) {
-    pack->glossary = std::move(glossary);
+  if (!exists) pack.glossary.reset();
+  if (exists && (!pack.glossary || identity(file) != identity(pack.file))) {
+    pack.next = std::async(std::launch::async, open_pack, path, source, target);
   }
+  pack.file = file;
+  return pack;
+}
+
+void GlossaryStore::open_ahead(const std::string& source, const std::string& target) {
+  if (target.empty()) return;
+  std::lock_guard lock(mutex_);
+  look_at(source, target);
 }
 
 std::vector<GlossSense> GlossaryStore::lookup(const std::string& source, const std::string& target,
                                               std::string_view text, std::string_view reading) {
   if (target.empty()) return {};
   std::lock_guard lock(mutex_);
-  Pack& pack = packs_[glossary_pack_id(source, target)];
-  const auto now = std::chrono::steady_clock::now();
-  if (!pack.checked || now - *pack.checked >= kCheckInterval) {
-    pack.checked = now;
-    check(source, target, &pack);
+  Pack& pack = look_at(source, target);
+  const bool first = !std::exchange(pack.asked, true);
+  if (pack.next.valid() &&
+      (first || pack.next.wait_for(std::chrono::seconds(0)) == std::future_status::ready)) {
+    pack.glossary = pack.next.get();
   }
   return pack.glossary ? pack.glossary->lookup(text, reading) : std::vector<GlossSense>();
 }

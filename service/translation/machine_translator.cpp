@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "platform/files.h"
 #include "service/plugins/host.h"
 #include "service/translation/installed_translator.h"
 #include "service/translation/plugin_translation.h"
@@ -15,6 +16,13 @@ constexpr std::chrono::milliseconds kPluginDelay(150);  // whoever types fast as
 constexpr std::chrono::minutes kPluginRetry(10);        // of what a plugin could not translate
 
 const std::vector<mt::Item> kProbe = {{"en", "你好", "zh"}};
+
+// Tells a model from one that came in its place, under the same name too.
+std::string identity(const std::string& path) {
+  kolva::platform::FileInfo file;
+  kolva::platform::get_file_info(path, &file);
+  return path + ':' + std::to_string(file.inode) + ':' + std::to_string(file.mtime_ns);
+}
 
 }  // namespace
 
@@ -33,7 +41,7 @@ class MachineTranslator::Worker {
 
   void translate_here(const Page& page);
   bool load_model(const std::string& device);
-  bool healthy_after(uint64_t responses);
+  bool recent(Clock::time_point failure) const;
   void page_failed(const std::string& device);
   void translate_with_plugin(const Page& page);
 
@@ -44,9 +52,11 @@ class MachineTranslator::Worker {
   MachineTranslator& owner_;
   mt::LlamaServer server_;
   int32_t idle_seconds_ = 60;
-  std::string model_path_;
+  std::string model_;
+  // What failed with this model; another one is tried at once.
   std::string last_failed_device_;
   int failed_pages_ = 0;                                           // in a row
+  std::unordered_map<std::string, Clock::time_point> given_up_;    // devices
   std::unordered_map<std::string, Clock::time_point> unanswered_;  // single items
 };
 
@@ -93,10 +103,6 @@ void MachineTranslator::request(std::vector<mt::Item> items, std::string context
   if (items.empty() || (provider.device.empty() && provider.plugin.empty())) return;
   std::lock_guard lock(shared_->mutex);
   if (stopping_) return;
-  if (provider.plugin.empty() && provider.device == failed_device_ &&
-      Clock::now() - failed_at_ < std::chrono::milliseconds(runtime_.retry_after_ms)) {
-    return;
-  }
   std::string key = provider_key(provider.plugin);
   if (key != cache_provider_) {
     cache_.clear();
@@ -107,13 +113,6 @@ void MachineTranslator::request(std::vector<mt::Item> items, std::string context
     worker_ = std::thread([this] { Worker(*this).run(); });
   }
   shared_->wake.notify_all();
-}
-
-void MachineTranslator::local_device_failed(const std::string& device) {
-  if (stopping_) return;
-  failed_device_ = device;
-  failed_at_ = Clock::now();
-  if (page_ && page_->provider.plugin.empty() && page_->provider.device == device) page_.reset();
 }
 
 void MachineTranslator::keep(const std::string& key, Cached found) {
@@ -134,7 +133,6 @@ void MachineTranslator::end_thread(bool permanent) {
   if (worker.joinable()) worker.join();
   std::lock_guard lock(shared_->mutex);
   page_.reset();
-  failed_device_.clear();
   cache_.clear();
   cache_provider_.clear();
   stopping_ = stopped_;
@@ -185,25 +183,32 @@ bool MachineTranslator::Worker::worth_asking(const Page& page, const mt::Item& i
   if (owner_.cache_.contains(key)) return false;
   if (!page.provider.plugin.empty()) return true;
   const auto asked = unanswered_.find(page.provider.device + '\x1F' + key);
-  return asked == unanswered_.end() ||
-         Clock::now() - asked->second >= std::chrono::milliseconds(owner_.runtime_.retry_after_ms);
+  return asked == unanswered_.end() || !recent(asked->second);
 }
 
-// False when no model is installed; its failures are recorded.
+bool MachineTranslator::Worker::recent(Clock::time_point failure) const {
+  return Clock::now() - failure < std::chrono::milliseconds(owner_.runtime_.retry_after_ms);
+}
+
+// False when there is no model that could translate now.
 bool MachineTranslator::Worker::load_model(const std::string& device) {
   mt::InstalledModel model;
   const bool installed = mt::find_installed(owner_.runtime_, &model);
-  if (installed && model.model != model_path_) {
+  const std::string found = installed ? identity(model.model) : model_;
+  if (found != model_) {
     server_.stop();
     unanswered_.clear();
+    given_up_.clear();
+    failed_pages_ = 0;
     std::lock_guard lock(owner_.shared_->mutex);
-    if (!std::exchange(model_path_, model.model).empty()) owner_.cache_.clear();
+    if (!std::exchange(model_, found).empty()) owner_.cache_.clear();
   }
   if (server_.running() && server_.device() == device) return true;
   if (!installed) return false;  // one that comes in a minute is used at once
+  const auto failure = given_up_.find(device);
+  if (failure != given_up_.end() && recent(failure->second)) return false;
   if (server_.start(model, device)) return true;
-  std::lock_guard lock(owner_.shared_->mutex);
-  owner_.local_device_failed(device);
+  given_up_[device] = Clock::now();
   return false;
 }
 
@@ -241,9 +246,7 @@ void MachineTranslator::Worker::translate_here(const Page& page) {
 void MachineTranslator::Worker::page_failed(const std::string& device) {
   server_.stop();
   if (std::exchange(last_failed_device_, device) != device) failed_pages_ = 0;
-  if (failed_pages_++ == 0) return;
-  std::lock_guard lock(owner_.shared_->mutex);
-  owner_.local_device_failed(device);
+  if (failed_pages_++ > 0) given_up_[device] = Clock::now();
 }
 
 void MachineTranslator::Worker::translate_with_plugin(const Page& page) {

@@ -84,7 +84,6 @@ class MachineTranslator {
 
   // With the lock held.
   std::string provider_key(const std::string& plugin) const;  // a plugin's changes with its setup
-  void local_device_failed(const std::string& device);
   void keep(const std::string& key, Cached found);
 
   void end_thread(bool permanent);
@@ -99,8 +98,6 @@ class MachineTranslator {
   std::unordered_map<std::string, Cached> cache_;
   std::string cache_provider_;  // whose answers the cache holds
   plugin::Host* plugin_host_ = nullptr;
-  std::string failed_device_;
-  Clock::time_point failed_at_;
   mt::LlamaServer* server_ = nullptr;  // the worker's, to cancel it
 };
 

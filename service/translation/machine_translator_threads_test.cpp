@@ -100,7 +100,8 @@ TEST_F(MachineTranslatorTest, UsesAModelAsSoonAsItIsInstalled) {
 TEST_F(MachineTranslatorTest, GivesUpOnAModelThatFails) {
   program_.behave("exits");
   install();
-  std::filesystem::remove(program_.program());
+  const std::string good = program_.folder() + "good";
+  std::filesystem::rename(program_.program(), good);
   // A program that counts how often it was tried.
   std::ofstream(program_.program()) << "#!/bin/sh\necho >>" << program_.folder() << "tries; exit 1";
   std::filesystem::permissions(program_.program(), std::filesystem::perms::owner_all);
@@ -118,6 +119,12 @@ TEST_F(MachineTranslatorTest, GivesUpOnAModelThatFails) {
     ::usleep(1000);
   }
   EXPECT_LE(tries(), 2U);
+
+  // That says nothing about the next one.
+  program_.behave("");
+  install("v2");
+  std::filesystem::rename(good, program_.program());
+  wait_for_gloss("你好");
 }
 
 TEST_F(MachineTranslatorTest, EndsAtOnceInTheMiddleOfATranslation) {

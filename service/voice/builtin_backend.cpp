@@ -76,12 +76,12 @@ bool BuiltinBackend::ensure_recognizer(const Config& config, std::string* error)
   unload();
   const int threads = kolva::asr::cpu_threads();
   if (model.model == VoiceModel::Qwen3Asr) {
-    auto made = std::make_unique<voice::QwenRecognizer>();
+    auto made = std::make_unique<voice::RemoteQwenRecognizer>();
     if (!made->load(voice::qwen_files(model), threads, error)) return false;
     qwen_ = std::move(made);
     started_session_ = 0;
   } else {
-    auto made = std::make_unique<voice::SpeechRecognizer>();
+    auto made = std::make_unique<voice::RemoteSpeechRecognizer>();
     if (!made->load(model.model_file, model.tokens, -1, threads, error)) return false;
     sense_ = std::move(made);
   }

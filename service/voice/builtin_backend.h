@@ -23,9 +23,9 @@ class BuiltinBackend : public VoiceBackend {
   bool ensure_recognizer(const Config& config, std::string* error);
   void unload();
 
-  std::unique_ptr<voice::SpeechRecognizer> sense_;
-  std::unique_ptr<voice::QwenRecognizer> qwen_;  // at most one of the two
-  std::string loaded_;                           // the model file
+  std::unique_ptr<voice::RemoteSpeechRecognizer> sense_;
+  std::unique_ptr<voice::RemoteQwenRecognizer> qwen_;  // at most one of the two
+  std::string loaded_;                                 // the model file
   std::chrono::steady_clock::time_point last_used_;
   uint64_t started_session_ = 0;  // whose text is followed while it is spoken
 };

@@ -17,6 +17,7 @@ using voice::VoiceModel;
 class BuiltinBackendTest : public testing::Test {
  protected:
   void SetUp() override {
+    if (!voice::models_can_run()) GTEST_SKIP() << voice::kNoModels;
     set_user_data_dir(folder_.path());
     voice::remote::reset_for_test();
     const std::filesystem::path helpers = "KolvaIME.app/Contents/Helpers";

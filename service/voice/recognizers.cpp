@@ -27,45 +27,46 @@ bool not_loaded(std::string* text, std::string* error) {
 
 }  // namespace
 
-SpeechRecognizer::SpeechRecognizer() = default;
-SpeechRecognizer::~SpeechRecognizer() = default;
+RemoteSpeechRecognizer::RemoteSpeechRecognizer() = default;
+RemoteSpeechRecognizer::~RemoteSpeechRecognizer() = default;
 
-bool SpeechRecognizer::load(const std::string& model, const std::string& tokens, int device,
-                            int threads, std::string* error) {
+bool RemoteSpeechRecognizer::load(const std::string& model, const std::string& tokens, int device,
+                                  int threads, std::string* error) {
   return load_into(&session_, kolva::asr::Model::SenseVoice, device, threads, {model, tokens},
                    error);
 }
 
-bool SpeechRecognizer::transcribe(std::span<const float> samples, Language language, bool itn,
-                                  std::string* text, std::string* error) {
+bool RemoteSpeechRecognizer::transcribe(std::span<const float> samples, Language language, bool itn,
+                                        std::string* text, std::string* error) {
   if (!session_) return not_loaded(text, error);
   return session_->transcribe(samples, language, itn, text, error);
 }
 
-QwenRecognizer::QwenRecognizer() = default;
-QwenRecognizer::~QwenRecognizer() = default;
+RemoteQwenRecognizer::RemoteQwenRecognizer() = default;
+RemoteQwenRecognizer::~RemoteQwenRecognizer() = default;
 
-bool QwenRecognizer::load(const QwenFiles& files, int threads, std::string* error) {
+bool RemoteQwenRecognizer::load(const QwenFiles& files, int threads, std::string* error) {
   return load_into(&session_, kolva::asr::Model::Qwen3Asr, -1, threads,
                    {files.encoder, files.decoder, files.tokens, files.mel, files.config}, error);
 }
 
-bool QwenRecognizer::transcribe(std::span<const float> samples, Language language,
-                                std::string* text, std::string* error) {
+bool RemoteQwenRecognizer::transcribe(std::span<const float> samples, Language language,
+                                      std::string* text, std::string* error) {
   if (!session_) return not_loaded(text, error);
   return session_->transcribe(samples, language, true, text, error);
 }
 
-void QwenRecognizer::start(Language language) {
+void RemoteQwenRecognizer::start(Language language) {
   if (session_) session_->start(language);
 }
 
-bool QwenRecognizer::partial(std::span<const float> samples, std::string* text,
-                             std::string* error) {
+bool RemoteQwenRecognizer::partial(std::span<const float> samples, std::string* text,
+                                   std::string* error) {
   return session_ ? session_->step(samples, false, text, error) : not_loaded(text, error);
 }
 
-bool QwenRecognizer::finish(std::span<const float> samples, std::string* text, std::string* error) {
+bool RemoteQwenRecognizer::finish(std::span<const float> samples, std::string* text,
+                                  std::string* error) {
   return session_ ? session_->step(samples, true, text, error) : not_loaded(text, error);
 }
 

@@ -15,10 +15,10 @@ namespace mivora::voice {
 class WorkerSession;
 
 // SenseVoice: the whole recording at once.
-class SpeechRecognizer {
+class RemoteSpeechRecognizer {
  public:
-  SpeechRecognizer();
-  ~SpeechRecognizer();
+  RemoteSpeechRecognizer();
+  ~RemoteSpeechRecognizer();
   bool load(const std::string& model, const std::string& tokens, int device, int threads,
             std::string* error);
   bool loaded() const { return session_ != nullptr; }
@@ -30,10 +30,10 @@ class SpeechRecognizer {
 };
 
 // Qwen3-ASR: also while people speak.
-class QwenRecognizer {
+class RemoteQwenRecognizer {
  public:
-  QwenRecognizer();
-  ~QwenRecognizer();
+  RemoteQwenRecognizer();
+  ~RemoteQwenRecognizer();
   bool load(const QwenFiles& files, int threads, std::string* error);
   bool loaded() const { return session_ != nullptr; }
   bool transcribe(std::span<const float> samples, Language language, std::string* text,

@@ -20,7 +20,7 @@ class Remote : public testing::Test {
   static constexpr int32_t kPatience = 300'000;
 
   void SetUp() override {
-    if (!std::filesystem::exists(worker_)) GTEST_SKIP() << "built without the speech worker";
+    if (!models_can_run()) GTEST_SKIP() << kNoModels;
     remote::reset_for_test();
     remote::set_options(
         {.worker_path = worker_, .load_timeout_ms = kPatience, .base_timeout_ms = kPatience});
@@ -52,7 +52,7 @@ class Remote : public testing::Test {
       std::filesystem::absolute("KolvaIME.app/Contents/Helpers/kolva-asr-worker");
   const kolva::platform::TestFolder folder_;
   const InstalledModel model_ = install_stand_in(folder_.path(), VoiceModel::SenseVoice);
-  SpeechRecognizer recognizer_;
+  RemoteSpeechRecognizer recognizer_;
   std::string text_;
   std::string error_;
 };

@@ -87,6 +87,7 @@ class Models : public testing::Test {
   std::string file(const std::string& name) const { return folder_ / name; }
 
   void SetUp() override {
+    if (!models_can_run()) GTEST_SKIP() << kNoModels;
     // The library for models lies beside the resources.
     using kolva::platform::Directory;
     kolva::platform::set_directory_override(Directory::Resource, KOLVA_TEST_DATA "/..");

@@ -103,6 +103,7 @@ TEST(SpeechWorkerProgram, EndsWithTheProgramThatStartedIt) {
 }
 
 TEST(SpeechWorkerProgram, HearsALongRecording) {
+  if (!mivora::voice::models_can_run()) GTEST_SKIP() << mivora::voice::kNoModels;
   const platform::TestFolder folder;
   const auto model = install_stand_in(folder.path(), VoiceModel::SenseVoice);
   SpeechWorker worker;

@@ -68,13 +68,14 @@ class PhrasesController : public Observable,
   std::function<void()> beforeReplace;
 
  private:
-  // Changes the document; the problem when it can't.
-  using Change = std::function<std::optional<PhraseProblem>(PhraseDocument&)>;
+  // Changes the document, which holds these phrases; the problem when it can't.
+  using Change = std::function<std::optional<PhraseProblem>(PhraseDocument&, const Phrases&)>;
 
   Task<std::optional<PhraseProblem>> write(Change change);
   Task<void> writeOrReport(Change change);
   Task<void> report(const char* what, PhraseProblem why);
   void tell(LocalText text);
+  void show(std::shared_ptr<const Phrases> phrases);
 
   const std::shared_ptr<PhraseFolderLocator> folder_;
   std::shared_ptr<const Phrases> phrases_;

@@ -21,6 +21,8 @@
 #include "KolvaSettings/logic/skins/skin_controller.h"
 #include "KolvaSettings/logic/texts/localizer.h"
 #include "KolvaSettings/logic/updates/update_controller.h"
+#include "KolvaSettings/logic/voice/voice_controller.h"
+#include "KolvaSettings/logic/words/word_lists_controller.h"
 #include "KolvaSettings/ui/parts/page.h"
 
 namespace kolva::settings {
@@ -35,12 +37,14 @@ struct PageParts {
   std::shared_ptr<PackController> packs;
   std::shared_ptr<ModelsController> models;
   std::shared_ptr<LearningController> learning;
+  std::shared_ptr<VoiceController> voice;
   std::shared_ptr<DataFolderFlow> dataFolder;
   std::shared_ptr<BackupController> backup;
   std::shared_ptr<DiagnosticsController> diagnostics;
   std::shared_ptr<UpdateController> updates;
   std::shared_ptr<SkinController> skins;
   std::shared_ptr<SchemeController> schemes;
+  std::shared_ptr<WordListsController> words;
 
   // For controllers of the user's files.
   std::shared_ptr<ControlRequester> requester;
@@ -72,6 +76,7 @@ Page* makeUpdatePage(const PageParts& parts);
 Page* makeLearningPage(const PageParts& parts);
 Page* makeVoicePage(const PageParts& parts);
 Page* makeModelsPage(const PageParts& parts);
+Page* makeWordListsPage(const PageParts& parts);
 
 // Cards that any page can have.
 void addDataFolderCard(const PageParts& parts, Page& page);
@@ -79,10 +84,14 @@ void addBackupCard(const PageParts& parts, Page& page);
 void addDiagnosticsCard(const PageParts& parts, Page& page);
 void addPunctuationCard(const PageParts& parts, Page& page);
 
-// The menu of one kind of schemes, with what can be done to the chosen one.
+// The menu of one kind of schemes, with the keyboard of the chosen layout.
 void addSchemeRows(const PageParts& parts, Page& page, Card& card, SchemeKind kind);
-// Their questions and messages, once for a page.
+// Their manager, questions and messages, once for a page.
 void askAboutSchemes(const PageParts& parts, Page& page);
+QWidget* makeSchemeManager(const PageParts& parts, QWidget* over);
+
+// The panels in which people add and edit their own words.
+void addMyWordsSheets(const PageParts& parts, Page& page);
 
 // Tells of a new version, over whatever page is shown.
 void askAboutUpdates(const PageParts& parts, QWidget* window);
@@ -122,6 +131,8 @@ inline Page* makePage(SettingsPage page, const PageParts& parts) {
       return makeVoicePage(parts);
     case SettingsPage::models:
       return makeModelsPage(parts);
+    case SettingsPage::wordlists:
+      return makeWordListsPage(parts);
     default:
       return nullptr;
   }

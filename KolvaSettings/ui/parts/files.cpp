@@ -3,6 +3,7 @@
 #include <QtCore/QFileInfo>
 #include <QtWidgets/QFileDialog>
 
+#include "KolvaSettings/ui/parts/look.h"
 #include "KolvaSettings/ui/parts/prompt.h"
 
 namespace kolva::settings {
@@ -11,6 +12,7 @@ namespace {
 QFileDialog* makeDialog(QWidget* over, const std::string& title, const std::string& start) {
   auto* dialog =
       new QFileDialog(over, QString::fromStdString(title), QString::fromStdString(start));
+  look::dress(dialog);
   dialog->setAttribute(Qt::WA_DeleteOnClose);
   return dialog;
 }
@@ -23,9 +25,14 @@ void open(QFileDialog* dialog, Chosen chosen) {
   dialog->open();
 }
 
-QStringList filters(const std::string& ending) {
-  const QString pattern = "*." + QString::fromStdString(ending);
-  return {pattern + " (" + pattern + ")"};
+// In small and capital letters: some desktops' dialogs tell them apart.
+QStringList filters(const std::string& endings) {
+  QStringList patterns;
+  for (const QString& ending : QString::fromStdString(endings).split(' ')) {
+    patterns << "*." + ending << "*." + ending.toUpper();
+  }
+  return {"*." + QString::fromStdString(endings).replace(' ', ", *.") + " (" + patterns.join(' ') +
+          ")"};
 }
 
 }  // namespace
@@ -39,10 +46,10 @@ void askForFolder(QWidget* over, const std::string& title, const std::string& st
 }
 
 void askForFile(QWidget* over, const std::string& title, const std::string& start,
-                const std::string& ending, Chosen chosen) {
+                const std::string& endings, Chosen chosen) {
   QFileDialog* dialog = makeDialog(over, title, start);
   dialog->setFileMode(QFileDialog::ExistingFile);
-  if (!ending.empty()) dialog->setNameFilters(filters(ending));
+  if (!endings.empty()) dialog->setNameFilters(filters(endings));
   open(dialog, std::move(chosen));
 }
 

@@ -18,6 +18,7 @@ Sheet::Sheet(QWidget* over, const Observable& controller, Text title, std::funct
       titleLabel_(plainLabel(this)),
       layout_(new QVBoxLayout(this)),
       buttons_(new QHBoxLayout) {
+  look::dress(this);
   setModal(true);
   QFont font = look::titleFont();
   titleLabel_->setFont(font);
@@ -27,7 +28,6 @@ Sheet::Sheet(QWidget* over, const Observable& controller, Text title, std::funct
   buttons_->addStretch();
   layout_->addLayout(buttons_);
   following_ = controller.subscribe([this] { refresh(); });
-  refresh();
 }
 
 Card& Sheet::card(Text header) {
@@ -61,6 +61,7 @@ void Sheet::refresh() {
   const bool open = isOpen_();
   if (open) {
     titleLabel_->setText(QString::fromStdString(title_()));
+    setWindowTitle(titleLabel_->text());
     for (Card* card : cards_) card->refresh();
     for (const auto& update : updates_) update();
   }

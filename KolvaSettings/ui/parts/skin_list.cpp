@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "KolvaSettings/ui/parts/look.h"
+#include "KolvaSettings/ui/parts/tag.h"
 
 namespace kolva::settings {
 namespace {
@@ -14,7 +15,6 @@ constexpr int kRowHeight = 56;
 constexpr int kMostShown = 8;
 constexpr int kMargin = 10;
 constexpr QSize kSwatch(64, 34);
-constexpr int kTagGap = 6;
 
 QColor colorOf(const std::string& text, const QColor& otherwise) {
   const QColor color(QString::fromStdString(text));
@@ -83,22 +83,10 @@ class Delegate : public QStyledItemDelegate {
                                                        Qt::ElideRight, lower.width()));
     }
     for (auto tag = row.tags.rbegin(); tag != row.tags.rend(); ++tag) {
-      const QString text = QString::fromStdString(tag->text);
-      const QFontMetrics metrics(small);
-      const int width = metrics.horizontalAdvance(text) + 12;
-      const QRect box(upper.right() - width, upper.center().y() - metrics.height() / 2 - 1, width,
-                      metrics.height() + 2);
-      QColor color = tag->kind == SkinRow::Tag::Kind::use     ? colors.accent
-                     : tag->kind == SkinRow::Tag::Kind::error ? colors.error
-                                                              : colors.second;
-      painter->setFont(small);
-      painter->setPen(color);
-      painter->drawText(box, Qt::AlignCenter, text);
-      color.setAlphaF(0.14);
-      painter->setPen(Qt::NoPen);
-      painter->setBrush(color);
-      painter->drawRoundedRect(box, 5, 5);
-      upper.setRight(box.left() - kTagGap);
+      upper = paintTag(painter, upper, tag->text,
+                       tag->kind == SkinRow::Tag::Kind::use     ? colors.accent
+                       : tag->kind == SkinRow::Tag::Kind::error ? colors.error
+                                                                : colors.second);
     }
     painter->setFont(font);
     painter->setPen(colors.text);
