@@ -178,13 +178,16 @@ void AppContext::makeDataParts(const std::vector<std::string>& arguments, const 
       parts_.folder, isFake ? PackApplication() : PackApplication::around(bundle), parts_.version,
       https});
   parts_.packs->opened(arguments);
+  const bool canRecognize = isFake || parts_.packs->application().voiceAvailable();
   parts_.models = std::make_shared<ModelsController>(
       ModelsController::Parts{parts_.model, parts_.packs, parts_.requester, parts_.folder,
-                              isFake || parts_.packs->translatorServerAvailable(),
-                              isFake || parts_.packs->application().voiceAvailable()});
+                              isFake || parts_.packs->translatorServerAvailable(), canRecognize});
   parts_.models->connect();
   parts_.learning = std::make_shared<LearningController>(parts_.model, parts_.packs, parts_.models);
   parts_.learning->connect();
+  parts_.voice = std::make_shared<VoiceController>(
+      VoiceController::Parts{parts_.model, parts_.packs, parts_.models, canRecognize});
+  parts_.voice->connect();
 
   parts_.dataFolder = std::make_shared<DataFolderFlow>(dataFolder);
   parts_.backup = std::make_shared<BackupController>(BackupController::Parts{
@@ -215,6 +218,7 @@ void AppContext::makeDataParts(const std::vector<std::string>& arguments, const 
 
 AppContext::~AppContext() {
   parts_.learning->close();
+  parts_.voice->close();
   parts_.packs->close();
   parts_.updates->close();
 }

@@ -18,7 +18,8 @@ LocalText importFailed(LocalText detail) {
 
 LocalText toolSaid(const std::optional<HelperOutput>& output) {
   const std::string said = output ? oneLine(output->message, SchemeText::mostCharacters) : "";
-  return importFailed(LocalText::literal(said.empty() ? "?" : said));
+  return importFailed(said.empty() ? LocalText::key("mac.scheme.silent")
+                                   : LocalText::literal(said));
 }
 
 LocalText fallbackName(SchemeKind kind) {

@@ -137,7 +137,8 @@ Task<std::optional<JSONValue>> SchemeController::run(std::vector<std::string> ar
   auto answer = output ? JSONValue::parsed(output->output) : std::nullopt;
   if (answer && answer->member("ok")) co_return answer;
   const std::string said = output ? oneLine(output->message, SchemeText::mostCharacters) : "";
-  tell(LocalText::key("mac.scheme.tool_failed", {said.empty() ? "?" : said}));
+  tell(said.empty() ? LocalText::key("mac.scheme.silent")
+                    : LocalText::key("mac.scheme.tool_failed", {said}));
   co_return std::nullopt;
 }
 

@@ -62,15 +62,24 @@ LocalText finding(const std::string& code, const std::vector<std::string>& args)
   return LocalText::filled(code, std::move(texts));
 }
 
+std::vector<std::string> argumentsOf(const JSONValue* args) {
+  std::vector<std::string> texts;
+  if (!args || !args->arrayValue()) return texts;
+  for (const JSONValue& one : *args->arrayValue()) {
+    if (texts.size() == kMostArguments) break;
+    texts.push_back(one.stringValue() ? *one.stringValue() : "");
+  }
+  return texts;
+}
+
 LocalText issueText(const JSONValue& issue) {
-  LocalText text = message(issue.text("key"), issue.member("args"));
+  const std::string key = issue.text("key");
+  const auto args = argumentsOf(issue.member("args"));
   const std::string where = line(issue.text("where"));
   // Most sentences say where already.
-  const auto& args = arrayAt(issue, "args");
-  const bool isSaid = std::ranges::any_of(
-      args, [&](const JSONValue& one) { return one.stringValue() && *one.stringValue() == where; });
-  if (where.empty() || isSaid) return text;
-  return LocalText::joined({std::move(text), LocalText::literal(" (" + where + ")")}, "");
+  const std::string said = mivora::scheme_finding_sentence(key, args).en;
+  if (said.find(where) != said.npos) return finding(key, args);
+  return LocalText::joined({finding(key, args), LocalText::literal(" (" + where + ")")}, "");
 }
 
 LocalText bulleted(LocalText head, const Texts& items) {
@@ -98,14 +107,7 @@ LocalText error(const std::string& code) {
 }
 
 LocalText message(const std::string& key, const JSONValue* args) {
-  std::vector<std::string> texts;
-  if (args && args->arrayValue()) {
-    for (const JSONValue& one : *args->arrayValue()) {
-      if (texts.size() == kMostArguments) break;
-      texts.push_back(one.stringValue() ? *one.stringValue() : "");
-    }
-  }
-  return finding(key, texts);
+  return finding(key, argumentsOf(args));
 }
 
 LocalText name(const SchemeEntry& entry) {
@@ -130,6 +132,9 @@ LocalText state(const SchemeEntry& entry) {
     case SchemeEntry::State::warnings:
       return LocalText::key("scheme.state_warnings", {std::to_string(entry.warnings)});
     case SchemeEntry::State::failed:
+      if (entry.builtin && entry.error.starts_with("scheme.err_not_package")) {
+        return plainKey("scheme.state_not_included");
+      }
       return LocalText::filled("scheme.state_failed", {error(entry.error)});
     case SchemeEntry::State::changed:
       return plainKey("scheme.changed");

@@ -53,38 +53,30 @@ void addPackProblem(const PageParts& parts, Card& card) {
   });
 }
 
-Row& addModelRow(const PageParts& parts, Card& card, const PackSubject& subject,
-                 std::vector<RowButton> more) {
-  const auto packs = parts.packs;
-  const auto learning = parts.learning;
+void addModelInUse(const PageParts& parts, Card& card, ModelRole role) {
+  const auto models = parts.models;
   const auto text = parts.text;
-  const bool translates = subject == PackSubject::translator();
-  const auto model = [packs, subject] { return packs->card(subject); };
-  const char* title = translates                              ? "models.row_translator"
-                      : subject.model == VoiceModelKind::qwen ? "models.row_qwen"
-                                                              : "models.row_sensevoice";
-  std::vector<RowButton> buttons = std::move(more);
-  buttons.push_back({[model, text] { return model() ? text->tr(model()->button().title()) : ""; },
-                     [packs, subject] { packs->press(subject); },
-                     [model, learning, translates] {
-                       return model() &&
-                              (translates ? learning->canPressTranslator()
-                                          : model()->button().kind != PackButton::Kind::checking);
-                     }});
-  buttons.push_back(
-      {parts.say("learning.remove"), [packs, subject] { packs->askRemove(subject); },
-       [learning, translates] { return !translates || learning->canRemoveTranslator(); },
-       [model] { return model() && model()->canRemove(); }});
-  return addButtons(
-             card, parts.say(title),
-             [model, learning, text, translates] {
-               if (translates && learning->isTesting()) {
-                 return text->tr("learning.translator_testing");
-               }
-               return model() ? text->tr(model()->status()) : std::string();
-             },
-             std::move(buttons))
-      .shown([packs, model] { return packs->ready() && model(); });
+  const std::string name(roleName(role));
+  const auto isUsable = [models, role] { return models->usable(role, models->shown(role)); };
+  const auto isPlugin = [models, role] {
+    return RoleValue::plugin(models->shown(role)).has_value();
+  };
+  card.button(
+      [models, text, role, isUsable, isPlugin] {
+        std::string model = text->tr(models->choiceLabel(role, models->shown(role)));
+        if (!isUsable() && !isPlugin()) model += text->tr("models.missing_mark");
+        return text->format("models.now_using", {model});
+      },
+      {}, parts.say("models.change_model"),
+      [router = parts.router, name] { router->show(SettingsPage::models, "model-" + name); });
+  card.note(
+          [text, name, isPlugin] {
+            return text->tr(isPlugin() ? "models.gone_hint" : "models.need_download_" + name);
+          },
+          NoteKind::warning)
+      .shown([isUsable] { return !isUsable(); });
+  card.note([text, name] { return text->tr("models.plugin_private_" + name); })
+      .shown([isUsable, isPlugin] { return isUsable() && isPlugin(); });
 }
 
 Row& addOfflineRow(const PageParts& parts, Page& page, Card& card, PackImportPlace place,

@@ -10,9 +10,8 @@ namespace kolva::settings {
 // What keeps the packs from being shown, with a way to try again.
 void addPackProblem(const PageParts& parts, Card& card);
 
-// A model with its state and buttons; `more` come first.
-Row& addModelRow(const PageParts& parts, Card& card, const PackSubject& subject,
-                 std::vector<RowButton> more = {});
+// Which model does the work of a role, with a way to the page where that is chosen.
+void addModelInUse(const PageParts& parts, Card& card, ModelRole role);
 
 // Where packages are, and the button that imports one.
 Row& addOfflineRow(const PageParts& parts, Page& page, Card& card, PackImportPlace place,

@@ -21,6 +21,7 @@
 #include "KolvaSettings/logic/skins/skin_controller.h"
 #include "KolvaSettings/logic/texts/localizer.h"
 #include "KolvaSettings/logic/updates/update_controller.h"
+#include "KolvaSettings/logic/voice/voice_controller.h"
 #include "KolvaSettings/logic/words/word_lists_controller.h"
 #include "KolvaSettings/ui/parts/page.h"
 
@@ -36,6 +37,7 @@ struct PageParts {
   std::shared_ptr<PackController> packs;
   std::shared_ptr<ModelsController> models;
   std::shared_ptr<LearningController> learning;
+  std::shared_ptr<VoiceController> voice;
   std::shared_ptr<DataFolderFlow> dataFolder;
   std::shared_ptr<BackupController> backup;
   std::shared_ptr<DiagnosticsController> diagnostics;
