@@ -173,10 +173,11 @@ void AppContext::makeDataParts(const std::vector<std::string>& arguments, const 
       parts_.folder, isFake ? PackApplication() : PackApplication::around(bundle), parts_.version,
       https});
   parts_.packs->opened(arguments);
-  parts_.models = std::make_shared<ModelsController>(
-      ModelsController::Parts{parts_.model, parts_.packs, parts_.requester, parts_.folder,
-                              isFake || parts_.packs->translatorServerAvailable(),
-                              isFake || parts_.packs->application().voiceAvailable()});
+  ModelsController::Parts models{parts_.model, parts_.packs, parts_.requester, parts_.folder,
+                                 isFake || parts_.packs->translatorServerAvailable(),
+                                 isFake || parts_.packs->application().voiceAvailable()};
+  models.openFolder = desktop::openWithDesktop;
+  parts_.models = std::make_shared<ModelsController>(std::move(models));
   parts_.models->connect();
   parts_.learning = std::make_shared<LearningController>(parts_.model, parts_.packs, parts_.models);
   parts_.learning->connect();

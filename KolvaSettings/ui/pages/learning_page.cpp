@@ -167,14 +167,7 @@ Page* makeLearningPage(const PageParts& parts) {
   addTranslationCard(parts, *page);
   addPacksCard(parts, *page);
   addTranslatorCard(parts, *page);
-  askAboutModels(parts, *page);
-  page->onVisit([parts] {
-    parts.packs->load();
-    parts.models->refresh();
-  });
-  page->follow(*parts.model);
-  page->follow(*parts.packs);
-  page->follow(*parts.models);
+  showModels(parts, *page);
   page->follow(*parts.learning);
   return page;
 }

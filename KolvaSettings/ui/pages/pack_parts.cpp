@@ -87,6 +87,34 @@ Row& addModelRow(const PageParts& parts, Card& card, const PackSubject& subject,
       .shown([packs, model] { return packs->ready() && model(); });
 }
 
+void addRoleNotes(const PageParts& parts, Card& card, ModelRole role,
+                  std::function<std::vector<RoleNote>()> notes) {
+  constexpr size_t kMost = 3;
+  const auto models = parts.models;
+  const auto text = parts.text;
+  for (size_t i = 0; i < kMost; ++i) {
+    const auto note = [notes, i]() -> std::optional<RoleNote> {
+      const std::vector<RoleNote> all = notes();
+      return i < all.size() ? std::optional(all[i]) : std::nullopt;
+    };
+    const auto go = [note, router = parts.router] {
+      const auto now = note();
+      if (now && now->place) router->show(now->place->page, now->place->anchor);
+    };
+    addButtons(
+        card, {},
+        [note, text] {
+          const auto now = note();
+          return now ? text->tr(now->text) : std::string();
+        },
+        {{parts.say("models.go"), go, {}, [note] { return note() && note()->place; }},
+         {parts.say("models.fix_choice"), [models, role] { models->fix(role); },
+          [models] { return !models->isBusy(); }, [note] { return note() && note()->canFix; }}})
+        .kind(NoteKind::warning)
+        .shown([note] { return note().has_value(); });
+  }
+}
+
 Row& addOfflineRow(const PageParts& parts, Page& page, Card& card, PackImportPlace place,
                    std::function<bool()> enabled) {
   const auto packs = parts.packs;
@@ -106,6 +134,17 @@ Row& addOfflineRow(const PageParts& parts, Page& page, Card& card, PackImportPla
 void askAboutModels(const PageParts& parts, Page& page) {
   askWhile(&page, *parts.packs, [parts] { return packQuestion(parts); });
   askWhile(&page, *parts.models, [parts] { return modelsQuestion(parts); });
+}
+
+void showModels(const PageParts& parts, Page& page) {
+  askAboutModels(parts, page);
+  page.onVisit([parts] {
+    parts.packs->load();
+    parts.models->refresh();
+  });
+  page.follow(*parts.model);
+  page.follow(*parts.packs);
+  page.follow(*parts.models);
 }
 
 }  // namespace kolva::settings

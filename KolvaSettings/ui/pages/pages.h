@@ -74,6 +74,7 @@ Page* makeVoicePage(const PageParts& parts);
 Page* makeModelsPage(const PageParts& parts);
 
 // Cards that any page can have.
+void addInstalledModelsCard(const PageParts& parts, Page& page);
 void addDataFolderCard(const PageParts& parts, Page& page);
 void addBackupCard(const PageParts& parts, Page& page);
 void addDiagnosticsCard(const PageParts& parts, Page& page);
