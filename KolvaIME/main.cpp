@@ -12,8 +12,10 @@
 #include "KolvaIME/delegate/run_application.h"
 #include "KolvaIME/headless/headless_typing.h"
 #include "KolvaIME/selftest/selftest.h"
+#include "KolvaIME/selftest/selftest_lifecycle.h"
 #include "KolvaIME/selftest/selftest_window.h"
 #include "platform/crash_report.h"
+#include "platform/directories.h"
 #include "platform/main_queue.h"
 
 int main(int argc, char** argv) {
@@ -41,6 +43,10 @@ int main(int argc, char** argv) {
     ProcessExit::end(SelfTest::run(identity, line.dataDirectory));
   }
   if (line.mode == RunMode::selfTestWindow) ProcessExit::end(SelfTestWindow::run(argc, argv));
-  std::fputs("kolva: this mode is not built yet\n", stderr);
-  ProcessExit::end(1);
+  const auto* known = std::get_if<ProductIdentity>(&identity);
+  if (line.mode == RunMode::lifecycleChild && known) {
+    ProcessExit::end(SelfTestLifecycle::runChild(*known, line.dataDirectory, argc, argv));
+  }
+  ProcessExit::end(
+      SelfTestLifecycle::run(identity, line.dataDirectory, platform::executable_path()));
 }

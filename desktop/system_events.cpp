@@ -4,6 +4,7 @@
 #include <QtCore/QStringList>
 #include <QtCore/QVariantMap>
 #include <QtDBus/QDBusConnection>
+#include <QtDBus/QDBusConnectionInterface>
 #include <QtDBus/QDBusMessage>
 #include <QtDBus/QDBusObjectPath>
 #include <QtDBus/QDBusPendingCallWatcher>
@@ -22,14 +23,14 @@ class SystemEvents::Watcher : public QObject {
   Q_OBJECT
 
  public:
-  explicit Watcher(std::function<void(SystemEvent)> handler) : handler_(std::move(handler)) {
-    QDBusConnection bus = QDBusConnection::systemBus();
-    if (!bus.isConnected()) return;
-    bus.connect(kService, kPath, kManager, "PrepareForSleep", this, SLOT(sleepChanged(bool)));
+  Watcher(std::function<void(SystemEvent)> handler, QDBusConnection bus)
+      : handler_(std::move(handler)), bus_(std::move(bus)) {
+    if (!bus_.isConnected()) return;
+    bus_.connect(sender(), kPath, kManager, "PrepareForSleep", this, SLOT(sleepChanged(bool)));
     // Signals come from the session's own path, never from ".../session/auto".
     QDBusMessage ask = QDBusMessage::createMethodCall(kService, kPath, kManager, "GetSession");
     ask << QString("auto");
-    auto* session = new QDBusPendingCallWatcher(bus.asyncCall(ask), this);
+    auto* session = new QDBusPendingCallWatcher(bus_.asyncCall(ask), this);
     connect(session, &QDBusPendingCallWatcher::finished, this, [this, session] {
       const QDBusPendingReply<QDBusObjectPath> path = *session;
       if (!path.isError()) follow(path.value().path());
@@ -47,17 +48,23 @@ class SystemEvents::Watcher : public QObject {
   }
 
  private:
+  // Where no bus stands between, nobody has a name.
+  QString sender() const { return bus_.interface() ? kService : ""; }
+
   void follow(const QString& session) {
-    QDBusConnection::systemBus().connect(kService, session, "org.freedesktop.DBus.Properties",
-                                         "PropertiesChanged", this,
-                                         SLOT(sessionChanged(QString, QVariantMap, QStringList)));
+    bus_.connect(sender(), session, "org.freedesktop.DBus.Properties", "PropertiesChanged", this,
+                 SLOT(sessionChanged(QString, QVariantMap, QStringList)));
   }
 
   const std::function<void(SystemEvent)> handler_;
+  QDBusConnection bus_;
 };
 
-SystemEvents::SystemEvents(std::function<void(SystemEvent)> handler)
-    : watcher_(std::make_unique<Watcher>(std::move(handler))) {}
+SystemEvents::SystemEvents(std::function<void(SystemEvent)> handler, const std::string& connection)
+    : watcher_(std::make_unique<Watcher>(
+          std::move(handler), connection.empty()
+                                  ? QDBusConnection::systemBus()
+                                  : QDBusConnection(QString::fromStdString(connection)))) {}
 
 SystemEvents::~SystemEvents() = default;
 

@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <memory>
+#include <string>
 
 namespace kolva::desktop {
 
@@ -12,7 +13,9 @@ enum class SystemEvent { asleep, awake, switchedOut, switchedIn };
 // Silent where the system does not tell.
 class SystemEvents {
  public:
-  explicit SystemEvents(std::function<void(SystemEvent)> handler);
+  // `connection` names the QDBusConnection to listen to; none: the system's bus.
+  explicit SystemEvents(std::function<void(SystemEvent)> handler,
+                        const std::string& connection = "");
   ~SystemEvents();
 
  private:

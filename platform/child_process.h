@@ -85,6 +85,7 @@ class ChildProcess {
 
   // Of a child that ended: its status, or absent when a signal ended it.
   std::optional<int> exit_status();
+  int end_signal();  // 0 when none did
 
   // Whether a connection that we made on the loopback interface, from `client_port` to
   // `server_port`, reaches this child and not another program.
@@ -101,17 +102,25 @@ class ChildProcess {
   std::mutex mutex_;
   int pid_ = 0;
   std::optional<int> status_;
+  int signal_ = 0;
 };
 
 struct ProgramOutput {
   int status = 0;
-  std::string output;
-  std::string errors;  // cut at the limit
+  std::string output;  // both are cut at the limit
+  std::string errors;
+
+  // Why it did not end well.
+  int start_error = 0;  // an errno value
+  int signal = 0;       // that ended it
+  bool took_too_long = false;
 };
 
 // Runs a program to its end, with nothing to read, and keeps what it writes. False when
 // it can't be started, takes longer than the seconds, is ended by a signal, or writes
-// more than `most_bytes`. `input`, `output` and `errors` of the options are not used.
+// more than `most_bytes`; what it wrote until then is kept all the same. One that takes
+// too long is asked to end, and killed two seconds later. `input`, `output` and `errors`
+// of the options are not used.
 bool run_program(ChildOptions options, double seconds, size_t most_bytes, ProgramOutput* result);
 
 }  // namespace kolva::platform

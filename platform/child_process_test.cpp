@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <csignal>
 #include <string>
 #include <thread>
 
@@ -52,10 +53,22 @@ TEST(RunProgram, HearsAsMuchAsItMay) {
   EXPECT_EQ(said.output, "y");
 }
 
-TEST(RunProgram, GivesNothingForAProgramThatFailsToEndWell) {
+TEST(RunProgram, TellsWhyAProgramDidNotEndWell) {
   ProgramOutput said;
   EXPECT_FALSE(run_program({"/nonexistent/program"}, kLong, kMost, &said));
+  EXPECT_EQ(said.start_error, ENOENT);
   EXPECT_FALSE(run_program(shell("echo early; kill -9 $$"), kLong, kMost, &said));
+  EXPECT_EQ(said.signal, SIGKILL);
+  EXPECT_EQ(said.output, "early\n");
+}
+
+TEST(RunProgram, KillsOneThatDoesNotWantToEnd) {
+  ProgramOutput said;
+  const std::string last = "trap 'head -c 100000 /dev/zero' TERM; echo; ";
+  EXPECT_FALSE(run_program(shell(last + "while :; do sleep 1; done"), 0.5, kMost, &said));
+  EXPECT_TRUE(said.took_too_long);
+  EXPECT_EQ(said.signal, SIGKILL);
+  EXPECT_EQ(said.output.size(), 100001);
 }
 
 TEST(RunProgram, LeavesNoProcessBehind) {

@@ -12,6 +12,7 @@
 #include "KolvaIME/bus/bus_text_client.h"
 #include "KolvaIME/bus/component.h"
 #include "KolvaIME/bus/key_events.h"
+#include "KolvaIME/bus/menu_property.h"
 #include "platform/main_queue.h"
 
 namespace kolva {
@@ -96,7 +97,7 @@ class IBusConnection::Connection : public BusOutput {
     menu_ = menu;
     if (!engine_) return;
     if (sameShape) {
-      ibus_engine_update_property(engine_, newMenu());
+      ibus_engine_update_property(engine_, menuProperty(menu_));
     } else {
       registerMenu();
     }
@@ -357,41 +358,14 @@ class IBusConnection::Connection : public BusOutput {
     if (events_.pageRequested) events_.pageRequested(true);
   }
 
-  // The lines of the menu are named after their tags.
   void chooseMenu(const gchar* name, guint) {
-    const std::string_view line = name ? name : "";
-    for (const InputMethodMenuEntry& entry : menu_.entries) {
-      if (line == std::to_string(entry.tag)) return events_.menuChosen(entry.tag);
-    }
-  }
-
-  IBusProperty* newMenu() const {
-    IBusPropList* lines = ibus_prop_list_new();
-    for (const InputMethodMenuEntry& entry : menu_.entries) {
-      if (entry.startsGroup && &entry != &menu_.entries.front()) {
-        const std::string key = "separator." + std::to_string(entry.tag);
-        ibus_prop_list_append(
-            lines, ibus_property_new(key.c_str(), PROP_TYPE_SEPARATOR, nullptr, nullptr, nullptr,
-                                     true, true, PROP_STATE_UNCHECKED, nullptr));
-      }
-      ibus_prop_list_append(
-          lines,
-          ibus_property_new(std::to_string(entry.tag).c_str(),
-                            entry.checked ? PROP_TYPE_TOGGLE : PROP_TYPE_NORMAL,
-                            newText(entry.title), nullptr, nullptr, true, true,
-                            entry.checked ? PROP_STATE_CHECKED : PROP_STATE_UNCHECKED, nullptr));
-    }
-    IBusProperty* menu = ibus_property_new(
-        component::modeProperty, PROP_TYPE_MENU, newText(menu_.tooltip + " (" + menu_.face + ")"),
-        nullptr, newText(menu_.tooltip), true, true, PROP_STATE_UNCHECKED, lines);
-    ibus_property_set_symbol(menu, newText(menu_.face));
-    return menu;
+    if (const auto tag = chosenTag(menu_, name ? name : "")) events_.menuChosen(*tag);
   }
 
   void registerMenu() {
     if (!engine_ || menu_.face.empty()) return;
     IBusPropList* properties = ibus_prop_list_new();
-    ibus_prop_list_append(properties, newMenu());
+    ibus_prop_list_append(properties, menuProperty(menu_));
     ibus_engine_register_properties(engine_, properties);
   }
 

@@ -67,7 +67,6 @@ void AppDelegate::launch() {
     options_.bus->start(std::move(events));
   }
   Log::info("the input method is up");
-  if (options_.afterLaunch) options_.afterLaunch(*environment_);
 }
 
 void AppDelegate::terminate() {

@@ -28,7 +28,6 @@ struct LaunchOptions {
   std::function<void(MenuCommand)> applicationCommand = {};
   // Adds what else the bus tells, such as clicks in its own candidate window.
   std::function<void(InputBusEvents&)> busEvents = {};
-  std::function<void(AppEnvironment&)> afterLaunch = {};
 };
 
 class AppDelegate {

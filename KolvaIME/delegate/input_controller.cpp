@@ -1,6 +1,7 @@
 #include "KolvaIME/delegate/input_controller.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "KolvaIME/adapter/caret_locator.h"
 #include "platform/system_facts.h"
@@ -46,7 +47,9 @@ void InputController::close(Field& field) {
 }
 
 void InputController::focusIn(const std::string& name, const Client& client) {
-  field(name, client).adapter->activate(client);
+  const auto adapter = field(name, client).adapter;
+  adapter->activate(client);
+  if (waiting_) adapter->performMenuCommand(*std::exchange(waiting_, std::nullopt), client);
   if (!environment_.host().takeFailureNotice()) return;
   const char* text = platform::user_interface_is_chinese() ? "未能启动" : " failed to start";
   environment_.indicator().show(environment_.identity().displayName + text,
@@ -76,10 +79,13 @@ void InputController::menuChosen(int64_t tag) {
   const auto command = menuCommand(static_cast<int>(tag));
   if (!command) return;
   environment_.performApplicationCommand(*command);
-  if (fields_.empty()) return;
   const auto active = environment_.registry().active();
+  if (!active || fields_.empty()) {
+    waiting_ = command;
+    return;
+  }
   const Field& last = fields_.front();
-  if (active) active->performMenuCommand(*command, active == last.adapter ? last.client : nullptr);
+  active->performMenuCommand(*command, active == last.adapter ? last.client : nullptr);
 }
 
 }  // namespace kolva

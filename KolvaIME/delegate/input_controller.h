@@ -5,10 +5,12 @@
 
 #include <list>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "KolvaIME/bus/input_bus.h"
 #include "KolvaIME/delegate/app_environment.h"
+#include "KolvaIME/values/engine_values.h"
 
 namespace kolva {
 
@@ -42,6 +44,8 @@ class InputController {
 
   AppEnvironment& environment_;
   std::list<Field> fields_;  // the last one used first
+  // Chosen while no field had the focus, as a desktop's own menu takes it away.
+  std::optional<MenuCommand> waiting_;
 };
 
 }  // namespace kolva

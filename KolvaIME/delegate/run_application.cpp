@@ -90,22 +90,12 @@ struct OwnWindows {
   PanelStatusIndicator indicator;
 };
 
-}  // namespace
-
-int runApplication(const ProductIdentity& identity, int argc, char** argv) {
-  choosePlatform();
-  leaveInputMethod();
-  QApplication application(argc, argv);
-  QApplication::setQuitOnLastWindowClosed(false);
-
-  desktop::serveMainQueue();
-  desktop::onEndRequest(&QApplication::quit);
-
+std::unique_ptr<InputBus> connectToDesktop(int argc, char** argv) {
   const auto has = [&](std::string_view argument) {
     return std::any_of(argv + 1, argv + argc, [&](const char* a) { return argument == a; });
   };
   const bool isStartedByBus = has(component::startedByBus);
-  IBusConnection bus({
+  return std::make_unique<IBusConnection>(IBusConnection::Options{
       .isStartedByBus = isStartedByBus,
       .selects = !isStartedByBus || has(component::select),
       .toScreen = fromPixels,
@@ -114,7 +104,22 @@ int runApplication(const ProductIdentity& identity, int argc, char** argv) {
       .superfluous =
           [] { QMetaObject::invokeMethod(qApp, &QApplication::quit, Qt::QueuedConnection); },
   });
+}
 
+}  // namespace
+
+int runApplication(const ProductIdentity& identity, int argc, char** argv,
+                   const ApplicationParts& parts) {
+  choosePlatform();
+  leaveInputMethod();
+  QApplication application(argc, argv);
+  QApplication::setQuitOnLastWindowClosed(false);
+
+  desktop::serveMainQueue();
+  desktop::onEndRequest(&QApplication::quit);
+
+  const std::unique_ptr<InputBus> desktopBus = parts.bus ? nullptr : connectToDesktop(argc, argv);
+  InputBus& bus = parts.bus ? *parts.bus : *desktopBus;
   LookupTableWindow table(bus);
   NoStatusIndicator noIndicator;
   std::optional<OwnWindows> own;
@@ -151,6 +156,7 @@ int runApplication(const ProductIdentity& identity, int argc, char** argv) {
   AppDelegate delegate(
       identity,
       {
+          .dataDirectory = parts.dataDirectory,
           .controlChannel = identity.controlChannel.value_or(""),
           .voiceDevices = std::make_shared<kvb::KVBVoiceDevices>(
               mivora::VoiceEnvironment{.make_ui = makeVoiceUi, .secure_input = isPasswordTyped}),
@@ -201,6 +207,7 @@ int runApplication(const ProductIdentity& identity, int argc, char** argv) {
     }
   });
 
+  if (parts.launched) QTimer::singleShot(0, [&] { parts.launched(delegate.environment()); });
   const int status = QApplication::exec();
   delegate.terminate();
   return status;

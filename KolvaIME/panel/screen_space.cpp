@@ -54,9 +54,13 @@ double pixelScaleAt(const Rect& rect) {
   return index ? QGuiApplication::screens()[*index]->devicePixelRatio() : 1;
 }
 
-Rect resolvedCaret(const Rect& caretRect) {
-  if (isUsableRect(caretRect)) return caretRect;
-  return fromQtScreen(QRectF(QCursor::pos(), QSizeF(0, 0)));
+Point mousePosition() {
+  const Rect mouse = fromQtScreen(QRectF(QCursor::pos(), QSizeF(0, 0)));
+  return {mouse.x, mouse.y};
+}
+
+Rect resolvedCaret(const Rect& caretRect, Point mouse) {
+  return isUsableRect(caretRect) ? caretRect : Rect{mouse.x, mouse.y, 0, 0};
 }
 
 bool compositorRuns() {

@@ -21,8 +21,9 @@ Screens currentScreens();
 // Pixels in a point on the screen that holds the rectangle; 1 without one.
 double pixelScaleAt(const Rect& rect);
 
+Point mousePosition();
 // The rectangle itself, or the mouse when the program reports none.
-Rect resolvedCaret(const Rect& caretRect);
+Rect resolvedCaret(const Rect& caretRect, Point mouse = mousePosition());
 
 // Whether windows may be translucent. Without a compositor what should be clear is
 // black.

@@ -1,5 +1,7 @@
 #include "KolvaIME/selftest/selftest_window.h"
 
+#include <ibus.h>
+
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QStyle>
 #include <cstdlib>
@@ -7,13 +9,15 @@
 #include <string>
 #include <vector>
 
+#include "KolvaIME/bus/menu_property.h"
 #include "KolvaIME/menu/input_menu.h"
 #include "KolvaIME/panel/candidate_panel.h"
 #include "KolvaIME/panel/panel_candidate_window.h"
 #include "KolvaIME/panel/panel_status_indicator.h"
+#include "KolvaIME/panel/screen_space.h"
 #include "KolvaIME/selftest/reporter.h"
+#include "KolvaIME/selftest/system_event_checks.h"
 #include "KolvaIME/values/engine_values.h"
-#include "KolvaIME/window/placement.h"
 
 namespace kolva {
 namespace {
@@ -116,21 +120,49 @@ void checkOwners(Reporter& reporter, CandidatePanel& panel, PanelCandidateWindow
 }
 
 void checkCarets(Reporter& reporter) {
-  reporter.check(isUsableRect({10, 20, 1, 18}), "a usable rectangle is kept");
-  reporter.check(!isUsableRect({}), "a zero rectangle is no caret");
-  reporter.check(!isUsableRect({std::numeric_limits<double>::quiet_NaN(), 0, 1, 1}),
-                 "a rectangle that is not finite is no caret");
-  reporter.check(isUsableRect({0, 0, 1, 18}), "an origin of 0 with a size is a rectangle");
+  constexpr Point mouse{640, 480};
+  constexpr Rect caret{10, 20, 1, 18};
+  reporter.check(resolvedCaret(caret, mouse) == caret, "a usable rectangle is kept");
+  reporter.check(resolvedCaret({}, mouse) == Rect{640, 480, 0, 0},
+                 "a zero rectangle becomes the pointer");
+  constexpr double nowhere = std::numeric_limits<double>::quiet_NaN();
+  reporter.check(resolvedCaret({nowhere, 0, 1, 1}, mouse) == Rect{640, 480, 0, 0},
+                 "a rectangle that is not finite becomes the pointer");
+  reporter.check(resolvedCaret({0, 0, 1, 18}, mouse).height == 18,
+                 "an origin of 0 with a size is a rectangle");
+}
+
+// The lines as the desktop's panel shows them, without separators.
+std::vector<IBusProperty*> linesOf(IBusProperty* menu) {
+  std::vector<IBusProperty*> lines;
+  IBusPropList* all = ibus_property_get_sub_props(menu);
+  for (guint i = 0; IBusProperty* line = ibus_prop_list_get(all, i); i++) {
+    if (ibus_property_get_prop_type(line) != PROP_TYPE_SEPARATOR) lines.push_back(line);
+  }
+  return lines;
 }
 
 void checkMenu(Reporter& reporter) {
-  const auto entries = InputMethodMenu::withSettings(
-      {{"中文", static_cast<int64_t>(MenuCommand::chinese), true, false},
-       {"关于", static_cast<int64_t>(MenuCommand::about), false, true}},
-      true);
-  reporter.check(entries.size() == 3 && entries[0].title == "中文" && entries[0].checked &&
-                     entries[1].title == "设置…" && entries[2].title == "关于",
+  const BusMenu menu{.face = "中",
+                     .tooltip = "",
+                     .entries = InputMethodMenu::withSettings(
+                         {{"中文", static_cast<int64_t>(MenuCommand::chinese), true, false},
+                          {"关于", static_cast<int64_t>(MenuCommand::about), false, true}},
+                         true)};
+  IBusProperty* shown = menuProperty(menu);
+  g_object_ref_sink(shown);
+  std::string titles;
+  bool allLead = true;
+  for (IBusProperty* line : linesOf(shown)) {
+    titles += std::string(ibus_text_get_text(ibus_property_get_label(line))) + " ";
+    allLead &= ibus_property_get_sensitive(line) && chosenTag(menu, ibus_property_get_key(line));
+  }
+  reporter.check(titles == "中文 设置… 关于 " &&
+                     ibus_property_get_state(linesOf(shown).front()) == PROP_STATE_CHECKED,
                  "menu bar: the entries with the Settings line and the marks");
+  reporter.check(allLead && !chosenTag(menu, "9999"),
+                 "menu bar: every line, Settings too, leads to its command");
+  g_object_unref(shown);
 }
 
 }  // namespace
@@ -153,6 +185,7 @@ int SelfTestWindow::run(int argc, char** argv) {
   indicator.hide();
   reporter.check(!indicator.badge().isVisible(), "the indicator panel is made");
   checkMenu(reporter);
+  checkSystemEvents(reporter);
   return reporter.finish();
 }
 

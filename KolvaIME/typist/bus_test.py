@@ -185,6 +185,13 @@ def test_focus(session):
     expect(field.text("b"), "")
     field.do("type b women ")
     expect(field.text("b"), "我们")
+    # A desktop's menu takes the focus away; the choice counts for the field that gets it.
+    field.do("blur b")
+    field.do("menu 9")
+    field.do("focus b")
+    field.do("type b hello ")
+    expect(field.text("b"), "我们hello ")
+    field.do("menu 8")
     field.do("blur b")
     field.do("focus secret")
     field.do("type secret nihao ")

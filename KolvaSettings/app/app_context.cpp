@@ -154,6 +154,7 @@ AppContext::AppContext(const std::vector<std::string>& arguments) {
       optionValue(arguments, "--ui-dir").value_or(bundle + "/Contents/Resources/ui"));
   parts_.text->follow(parts_.model);
   makeDataParts(arguments, bundle, dataFolder);
+  parts_.words = std::make_shared<WordListsController>(parts_.requester, parts_.staging);
   parts_.schemes = std::make_shared<SchemeController>(
       SchemeController::Parts{parts_.model, parts_.schemeTool, parts_.staging});
   parts_.skins = std::make_shared<SkinController>(

@@ -68,22 +68,6 @@ class DataCards : public WindowTest {
     QTest::qWait(20);
     return page;
   }
-  void picture(QWidget* widget, const char* name) {
-    const QString pictures = qEnvironmentVariable("KOLVA_PICTURES");
-    if (pictures.isEmpty()) return;
-    for (const char* language : {"zh-CN", "en-US"}) {
-      parts.text->update(language);
-      for (const bool dark : {false, true}) {
-        look::apply(application, dark);
-        if (auto* page = qobject_cast<Page*>(widget)) page->refresh();
-        QTest::qWait(20);
-        widget->grab().save(
-            QString("%1/%2-%3-%4.png").arg(pictures, name, language, dark ? "dark" : "light"));
-      }
-    }
-    parts.text->update("zh-CN");
-    look::apply(application, false);
-  }
   static QMessageBox* question(QWidget* over) {
     const auto find = [over] {
       const auto boxes = over->findChildren<QMessageBox*>();

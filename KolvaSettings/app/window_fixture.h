@@ -52,6 +52,24 @@ class WindowTest : public testing::Test {
     auto* row = window.findChild<Row*>(anchor);
     return row ? qobject_cast<Control*>(row->control()) : nullptr;
   }
+  // With KOLVA_PICTURES=folder: in both languages, light and dark.
+  void picture(QWidget* widget, const char* name) {
+    const QString pictures = qEnvironmentVariable("KOLVA_PICTURES");
+    if (pictures.isEmpty()) return;
+    Localizer& text = *context.parts().text;
+    for (const char* language : {"zh-CN", "en-US"}) {
+      text.update(language);
+      for (const bool dark : {false, true}) {
+        look::apply(application, dark);
+        if (auto* page = qobject_cast<Page*>(widget)) page->refresh();
+        QTest::qWait(20);
+        widget->grab().save(
+            QString("%1/%2-%3-%4.png").arg(pictures, name, language, dark ? "dark" : "light"));
+      }
+    }
+    text.update("zh-CN");
+    look::apply(application, false);
+  }
 
   QApplication& application = theApplication();  // before any widget
   AppContext context{{"--fake-backend", "--ui-dir", KOLVA_TEXTS}};

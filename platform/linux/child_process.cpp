@@ -167,6 +167,7 @@ int ChildProcess::start(const ChildOptions& options) {
   // Who cancels sets the signal first and then kills what runs, under this mutex.
   std::lock_guard lock(mutex_);
   status_.reset();
+  signal_ = 0;
   const bool cancelled = options.cancel && options.cancel->cancelled();
   const int error = cancelled
                         ? ECANCELED
@@ -194,6 +195,7 @@ void ChildProcess::reap() {
     int status = 0;
     ::waitpid(pid_, &status, 0);
     if (WIFEXITED(status)) status_ = WEXITSTATUS(status);
+    if (WIFSIGNALED(status)) signal_ = WTERMSIG(status);
   }
   pid_ = 0;
 }
@@ -210,6 +212,12 @@ std::optional<int> ChildProcess::exit_status() {
   std::lock_guard lock(mutex_);
   reap();
   return status_;
+}
+
+int ChildProcess::end_signal() {
+  std::lock_guard lock(mutex_);
+  reap();
+  return signal_;
 }
 
 bool ChildProcess::wait(double seconds) {
@@ -307,26 +315,43 @@ bool run_program(ChildOptions options, double seconds, size_t most_bytes, Progra
   };
   Stream output, errors;
   output.most = errors.most = most_bytes;
-  if (!output.pipe.ok() || !errors.pipe.ok()) return false;
+  *result = {};
+  if (!output.pipe.ok() || !errors.pipe.ok()) {
+    result->start_error = EMFILE;
+    return false;
+  }
   options.input = -1;
   options.output = output.pipe.write_fd();
   options.errors = errors.pipe.write_fd();
 
   ChildProcess child;
-  if (child.start(options) != 0) return false;
+  result->start_error = child.start(options);
+  if (result->start_error != 0) return false;
   output.pipe.close_write();
   errors.pipe.close_write();
 
   const int pid = child.pid();
   const int ended = pid > 0 ? pidfd_open(pid) : -1;
   bool runs = ended >= 0;
+  bool killed = false;
   auto end = after(runs ? seconds : kLastWords);
   while (runs || output.open || errors.open) {
     pollfd events[] = {{output.open ? output.pipe.read_fd() : -1, POLLIN, 0},
                        {errors.open ? errors.pipe.read_fd() : -1, POLLIN, 0},
                        {runs ? ended : -1, POLLIN, 0}};
     const int left = poll_time(end);
-    if (left == 0) break;
+    if (left == 0) {
+      if (!runs || killed) break;
+      if (result->took_too_long) {
+        child.kill_now();
+        killed = true;
+      } else {
+        child.terminate();
+        result->took_too_long = true;
+      }
+      end = after(killed ? kLastWords : kGrace);
+      continue;
+    }
     if (::poll(events, 3, left) <= 0) continue;
     if (events[0].revents) output.read();
     if (events[1].revents) errors.read();
@@ -336,16 +361,13 @@ bool run_program(ChildOptions options, double seconds, size_t most_bytes, Progra
     }
   }
   if (ended >= 0) ::close(ended);
-  if (runs) {
-    child.terminate();
-    child.stop(kGrace);
-    return false;
-  }
-  child.stop(kLastWords);
+  child.stop(runs ? 0 : kLastWords);
   const std::optional<int> status = child.exit_status();
-  if (!status || output.too_long) return false;
-  *result = {*status, std::move(output.text), std::move(errors.text)};
-  return true;
+  result->status = status.value_or(0);
+  result->signal = child.end_signal();
+  result->output = std::move(output.text);
+  result->errors = std::move(errors.text);
+  return status && !result->took_too_long && !output.too_long;
 }
 
 }  // namespace kolva::platform

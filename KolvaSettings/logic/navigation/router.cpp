@@ -20,7 +20,7 @@ const std::vector<PageInfo>& all() {
       {fuzzy, "fuzzy", "nav.fuzzy", "audio-lines", true},
       {keys, "keys", "nav.keys", "keyboard", true},
       {dictionary, "dictionary", "nav.dictionary", "library", true},
-      {wordlists, "wordlists", "nav.wordlists", "list", false},
+      {wordlists, "wordlists", "nav.wordlists", "list", true},
       {phrases, "phrases", "nav.phrases", "text-quote", true},
       {voice, "voice", "nav.voice", "mic", true},
       {learning, "learning", "nav.learning", "graduation-cap", true},

@@ -54,6 +54,9 @@ class FolderContents : public Contents {
   }
   PackResult<void> read(const std::string& name, const Consumer& consumer) const override {
     const PackFiles::Fd file = PackFiles::openRegular(folder_ + name);
+    // A disk that was pulled out takes the whole folder along.
+    const bool isGone = !file && (errno == EIO || !PackFiles::isDirectory(folder_));
+    if (isGone) return PackError::unreadable();
     if (!file) return PackError::invalid();
     std::string buffer(PackFiles::chunkSize, '\0');
     for (;;) {

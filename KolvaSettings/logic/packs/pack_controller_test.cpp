@@ -225,6 +225,42 @@ TEST_F(Packs, ImportsWhatBelongsThere) {
   EXPECT_THAT(network->urls(), IsEmpty());
 }
 
+TEST_F(Packs, AStickPulledOutCostsOnlyWhatWasNotCopied) {
+  const PackSubject voice = PackSubject::voice(VoiceModelKind::senseVoice);
+  release.addVoice(VoiceModelKind::senseVoice, 1);
+  const std::string stick = folder / "stick";
+  int copies = 0;
+  std::function<void()> beforeThirdCopy;
+  packs->downloader().freeBytes = [&](const std::string& place) {
+    if (++copies == 3) beforeThirdCopy();
+    return PackFiles::freeBytes(place);
+  };
+  const auto import = [&] {
+    release.writePackage(stick);
+    copies = 0;
+    packs->importPackage(stick, PackImportPlace::voice);
+    settle();
+    return key(packs->card(voice)->note);
+  };
+  // The whole folder is gone, or its files can't be read any more, as this one never can.
+  beforeThirdCopy = [&] { std::filesystem::remove_all(stick); };
+  EXPECT_EQ(import(), "offline.unreadable");
+  EXPECT_FALSE(packs->card(voice)->installed);
+  EXPECT_TRUE(packs->card(voice)->hasLeftovers);
+  EXPECT_EQ(import(), "");
+  EXPECT_EQ(copies, 1);
+  EXPECT_TRUE(packs->card(voice)->installed);
+
+  release.addVoice(VoiceModelKind::senseVoice, 2);
+  beforeThirdCopy = [&] {
+    const std::string last = stick + "/" + requiredFiles(VoiceModelKind::senseVoice).back();
+    std::filesystem::remove(last);
+    std::filesystem::create_symlink("/proc/self/mem", last);
+  };
+  EXPECT_EQ(import(), "offline.unreadable");
+  EXPECT_EQ(packs->card(voice)->installed->version, 1u);
+}
+
 TEST_F(Packs, TheWindowChecksOnceWhenItOpens) {
   release.addGlossaries({"zh-en"}, 2);
   serve();

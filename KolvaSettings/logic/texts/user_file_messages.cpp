@@ -1,5 +1,7 @@
 #include "KolvaSettings/logic/texts/user_file_messages.h"
 
+#include "KolvaSettings/logic/texts/one_line.h"
+
 namespace kolva::settings::UserFileMessages {
 namespace {
 
@@ -73,7 +75,7 @@ LocalText wordListImportFailure(const WordListFailure& failure) {
   if (!refusal) return wordListFailure(failure, "wordlists.error_failed");
   if (refusal->code == WordListOps::errorDuplicate) {
     return LocalText::key("wordlists.error_duplicate", {},
-                          {{"name", LocalText::literal(refusal->existingName)}});
+                          {{"name", LocalText::literal(oneLine(refusal->existingName))}});
   }
   if (refusal->code == WordListOps::errorTooMany) {
     return LocalText::key(
@@ -106,7 +108,7 @@ LocalText wordListPreview(const WordListInfo& info) {
       info.format == "scel" || info.format == "rime" || info.format == "english_text";
   return LocalText::key(
       "wordlists.preview", {},
-      {{"name", LocalText::literal(info.name)},
+      {{"name", LocalText::literal(oneLine(info.name))},
        {"format", LocalText::key("wordlists.format_" + (isNamed ? info.format : "pinyin_text"))},
        {"read", count(info.read)},
        {"added", count(info.added)},

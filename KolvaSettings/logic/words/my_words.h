@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "KolvaSettings/logic/settings/settings_error.h"
 #include "KolvaSettings/logic/state/json_value.h"
@@ -25,7 +26,7 @@ struct MyWordLine {
   int64_t line = 0;  // from 1
   std::string text;
   std::string language;
-  std::string status;  // "added", "repeated", "in_list", "invalid"
+  std::string status;  // "added", "existing", "in_list", "repeated", "invalid"
   std::string problem;
   std::string syllables;
   std::string wubi;
@@ -36,18 +37,35 @@ struct MyWordLine {
   bool operator==(const MyWordLine&) const = default;
 };
 
+struct MyWordsPage {
+  std::vector<MyWord> words;
+  int64_t total = 0;  // that match, on all pages
+  bool operator==(const MyWordsPage&) const = default;
+};
+
 namespace MyWordOps {
-inline constexpr int maxLines = 100;  // of words, in one request
+// What one request may carry. Texts are counted in UTF-8 bytes.
+inline constexpr int maxLines = 100;  // of words
+inline constexpr size_t maxTextBytes = 32768;
+inline constexpr size_t maxWordBytes = 256;      // also of a search
+inline constexpr size_t maxReadingBytes = 1024;  // a phrase of 85 characters has more than 256
+inline constexpr size_t maxWubiBytes = 16;
+inline constexpr int maxPage = 200;   // asked for or removed at once
+inline constexpr int pageSize = 100;  // an answer with more may not fit its frame
 
 inline constexpr int64_t errorTooManyLines = 0x2000000A;
 inline constexpr int64_t errorReading = 0x2000000B;
 inline constexpr int64_t errorReadingKnown = 0x2000000C;
 
+// With every kind of line end as "\n".
+std::string boxText(std::string_view text);
 // Without empty lines and comments.
 int wordLineCount(std::string_view text);
 
+bool valid(const MyWord& word);
 JSONValue json(const MyWord& word);
 Result<MyWord> word(const JSONValue& value);
+Result<MyWordLine> line(const JSONValue& value);
 }  // namespace MyWordOps
 
 }  // namespace kolva::settings

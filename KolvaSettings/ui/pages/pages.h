@@ -21,6 +21,7 @@
 #include "KolvaSettings/logic/skins/skin_controller.h"
 #include "KolvaSettings/logic/texts/localizer.h"
 #include "KolvaSettings/logic/updates/update_controller.h"
+#include "KolvaSettings/logic/words/word_lists_controller.h"
 #include "KolvaSettings/ui/parts/page.h"
 
 namespace kolva::settings {
@@ -41,6 +42,7 @@ struct PageParts {
   std::shared_ptr<UpdateController> updates;
   std::shared_ptr<SkinController> skins;
   std::shared_ptr<SchemeController> schemes;
+  std::shared_ptr<WordListsController> words;
 
   // For controllers of the user's files.
   std::shared_ptr<ControlRequester> requester;
@@ -72,6 +74,7 @@ Page* makeUpdatePage(const PageParts& parts);
 Page* makeLearningPage(const PageParts& parts);
 Page* makeVoicePage(const PageParts& parts);
 Page* makeModelsPage(const PageParts& parts);
+Page* makeWordListsPage(const PageParts& parts);
 
 // Cards that any page can have.
 void addInstalledModelsCard(const PageParts& parts, Page& page);
@@ -84,6 +87,9 @@ void addPunctuationCard(const PageParts& parts, Page& page);
 void addSchemeRows(const PageParts& parts, Page& page, Card& card, SchemeKind kind);
 // Their questions and messages, once for a page.
 void askAboutSchemes(const PageParts& parts, Page& page);
+
+// The panels in which people add and edit their own words.
+void addMyWordsSheets(const PageParts& parts, Page& page);
 
 // Tells of a new version, over whatever page is shown.
 void askAboutUpdates(const PageParts& parts, QWidget* window);
@@ -123,6 +129,8 @@ inline Page* makePage(SettingsPage page, const PageParts& parts) {
       return makeVoicePage(parts);
     case SettingsPage::models:
       return makeModelsPage(parts);
+    case SettingsPage::wordlists:
+      return makeWordListsPage(parts);
     default:
       return nullptr;
   }

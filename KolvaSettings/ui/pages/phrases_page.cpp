@@ -1,14 +1,13 @@
-#include <QtCore/QSignalBlocker>
 #include <QtGui/QGuiApplication>
 #include <QtWidgets/QLineEdit>
 #include <QtWidgets/QListWidget>
-#include <QtWidgets/QPlainTextEdit>
 #include <QtWidgets/QPushButton>
 
 #include "KolvaSettings/logic/phrases/phrases_controller.h"
 #include "KolvaSettings/ui/pages/pages.h"
 #include "KolvaSettings/ui/parts/buttons.h"
 #include "KolvaSettings/ui/parts/files.h"
+#include "KolvaSettings/ui/parts/plain_text_box.h"
 #include "KolvaSettings/ui/parts/prompt.h"
 #include "KolvaSettings/ui/parts/sheet.h"
 
@@ -22,13 +21,6 @@ constexpr int fieldWidth = 300;
 using Controller = std::shared_ptr<PhrasesController>;
 
 QString asQString(const std::string& text) { return QString::fromStdString(text); }
-
-// With every character as it was typed, also blanks that don't break.
-std::string plainText(const QPlainTextEdit& field) {
-  QString text = field.document()->toRawText();
-  text.replace(QChar::ParagraphSeparator, '\n').replace(QChar::LineSeparator, '\n');
-  return text.toStdString();
-}
 
 // Small letters, which need no input method.
 class CodeField : public QLineEdit {
@@ -79,14 +71,12 @@ void addEditor(const PageParts& parts, Page& page, const Controller& controller)
                [controller](const std::string& place) {
                  controller->edit([&](PhraseDraft& draft) { draft.position = std::stoi(place); });
                }});
-  auto* field = new QPlainTextEdit;
+  auto* field = new PlainTextBox([controller](const std::string& typed) {
+    controller->edit([&](PhraseDraft& draft) { draft.text = typed; });
+  });
   field->setFixedSize(fieldWidth, textHeight);
-  field->setTabChangesFocus(true);
   card.widget(parts.say("phrases.text_label"), parts.say("phrases.text_hint"), field)
       .anchor("phrase-text");
-  QObject::connect(field, &QPlainTextEdit::textChanged, sheet, [controller, field] {
-    controller->edit([&](PhraseDraft& draft) { draft.text = plainText(*field); });
-  });
   const Text failure = [controller, text]() -> std::string {
     const auto& draft = controller->editor();
     return draft && draft->failure ? text->tr(*draft->failure) : "";
@@ -112,9 +102,8 @@ void addEditor(const PageParts& parts, Page& page, const Controller& controller)
   sheet->then([controller, sheet, code, field] {
     if (sheet->isVisible() || !controller->editor()) return;
     const PhraseDraft draft = *controller->editor();
-    const QSignalBlocker silent(field);
     code->setText(asQString(draft.code));
-    field->setPlainText(asQString(draft.text));
+    field->setContent(draft.text);
     code->setFocus();
   });
 }

@@ -23,9 +23,14 @@ void open(QFileDialog* dialog, Chosen chosen) {
   dialog->open();
 }
 
-QStringList filters(const std::string& ending) {
-  const QString pattern = "*." + QString::fromStdString(ending);
-  return {pattern + " (" + pattern + ")"};
+// In small and capital letters: some desktops' dialogs tell them apart.
+QStringList filters(const std::string& endings) {
+  QStringList patterns;
+  for (const QString& ending : QString::fromStdString(endings).split(' ')) {
+    patterns << "*." + ending << "*." + ending.toUpper();
+  }
+  return {"*." + QString::fromStdString(endings).replace(' ', ", *.") + " (" + patterns.join(' ') +
+          ")"};
 }
 
 }  // namespace
@@ -39,10 +44,10 @@ void askForFolder(QWidget* over, const std::string& title, const std::string& st
 }
 
 void askForFile(QWidget* over, const std::string& title, const std::string& start,
-                const std::string& ending, Chosen chosen) {
+                const std::string& endings, Chosen chosen) {
   QFileDialog* dialog = makeDialog(over, title, start);
   dialog->setFileMode(QFileDialog::ExistingFile);
-  if (!ending.empty()) dialog->setNameFilters(filters(ending));
+  if (!endings.empty()) dialog->setNameFilters(filters(endings));
   open(dialog, std::move(chosen));
 }
 

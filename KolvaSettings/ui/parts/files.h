@@ -14,9 +14,9 @@ using Chosen = std::function<void(const std::string& path)>;
 
 void askForFolder(QWidget* over, const std::string& title, const std::string& start, Chosen chosen);
 
-// `ending` without a dot; empty: any file.
+// `endings` without dots, separated by blanks; empty: any file.
 void askForFile(QWidget* over, const std::string& title, const std::string& start,
-                const std::string& ending, Chosen chosen);
+                const std::string& endings, Chosen chosen);
 
 struct SaveQuestion {
   std::string title;

@@ -3,7 +3,10 @@
 #include <QtCore/QEvent>
 #include <QtCore/QPointer>
 #include <QtCore/QTimer>
+#include <QtWidgets/QDialogButtonBox>
+#include <QtWidgets/QGridLayout>
 #include <QtWidgets/QMessageBox>
+#include <QtWidgets/QPlainTextEdit>
 #include <QtWidgets/QPushButton>
 #include <memory>
 #include <utility>
@@ -12,13 +15,39 @@
 
 namespace kolva::settings {
 
+namespace {
+
+constexpr int mostLines = 12;  // of a message that doesn't scroll
+constexpr QSize longMessage(440, 260);
+
+// In place of the box's own message, which would make it higher than the screen.
+void addLongMessage(QMessageBox* box, const QString& message) {
+  auto* field = new QPlainTextEdit(message, box);
+  field->setReadOnly(true);
+  field->setTabChangesFocus(true);
+  field->setFixedSize(longMessage);
+  auto* layout = qobject_cast<QGridLayout*>(box->layout());
+  const int place = layout->indexOf(box->findChild<QDialogButtonBox*>());
+  int row = 0, column = 0, rows = 0, columns = 0;
+  QLayoutItem* buttons = layout->itemAt(place);
+  layout->getItemPosition(place, &row, &column, &rows, &columns);
+  layout->removeItem(buttons);
+  layout->addWidget(field, row, 0, 1, layout->columnCount());
+  layout->addItem(buttons, row + 1, column, rows, columns);
+}
+
+}  // namespace
+
 QMessageBox* ask(QWidget* over, const std::string& text, std::vector<PromptButton> buttons) {
   auto* box = new QMessageBox(over);
   box->setAttribute(Qt::WA_DeleteOnClose);
   box->setTextFormat(Qt::PlainText);
   const size_t blank = text.find("\n\n");
   box->setText(QString::fromStdString(text.substr(0, blank)));
-  if (blank != text.npos) box->setInformativeText(QString::fromStdString(text.substr(blank + 2)));
+  const QString message =
+      blank == text.npos ? QString() : QString::fromStdString(text.substr(blank + 2));
+  const bool isLong = message.count('\n') >= mostLines;
+  if (!isLong) box->setInformativeText(message);
   for (size_t i = 0; i < buttons.size(); ++i) {
     const bool isWayOut = i + 1 == buttons.size();
     auto* button =
@@ -33,6 +62,7 @@ QMessageBox* ask(QWidget* over, const std::string& text, std::vector<PromptButto
                        [press = std::move(buttons[i].press)] { press(); });
     }
   }
+  if (isLong) addLongMessage(box, message);
   box->open();
   return box;
 }

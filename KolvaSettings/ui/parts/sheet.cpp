@@ -27,7 +27,6 @@ Sheet::Sheet(QWidget* over, const Observable& controller, Text title, std::funct
   buttons_->addStretch();
   layout_->addLayout(buttons_);
   following_ = controller.subscribe([this] { refresh(); });
-  refresh();
 }
 
 Card& Sheet::card(Text header) {

@@ -32,6 +32,8 @@ class Sheet : public QDialog {
   // Runs at the end of each refresh.
   void then(std::function<void()> update);
 
+  // Also opens and closes it. Whoever makes a sheet that is to open at once calls it when
+  // everything is in its place.
   void refresh();
   void reject() override;
 
