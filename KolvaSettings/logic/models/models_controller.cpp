@@ -164,7 +164,8 @@ std::vector<RoleItem> ModelsController::items(ModelRole role) const {
                    [&](const RoleItem& item) { return item.value == current; })) {
     const LocalText mark = LocalText::key("models.missing_mark");
     items.push_back({current,
-                     subjectOf(current) ? LocalText::key("models.not_chosen")
+                     subjectOf(current) ? LocalText::key(items.empty() ? "models.none_usable"
+                                                                       : "models.not_chosen")
                                         : LocalText::joined({label(current), mark}, ""),
                      false});
   }
