@@ -8,14 +8,18 @@
 #include <QDir>
 #include <QElapsedTimer>
 #include <QScreen>
+#include <QTemporaryDir>
 #include <algorithm>
 #include <cstdio>
 #include <ctime>
+#include <random>
 #include <string_view>
+#include <utility>
 
 #include "KolvaIME/app/app_settings.h"
 #include "KolvaIME/panel/candidate_panel.h"
 #include "engine/config/config.h"
+#include "engine/skins/skin_decode.h"
 #include "engine/skins/skin_load.h"
 #include "service/core.h"
 
@@ -90,7 +94,7 @@ void writePictures(const QDir& folder, const char* skin) {
       panel.hide();
       panel.resetPlacement();
       panel.show({100, caretY, 2, 20});
-      if (skin) wait(300);
+      if (skin) wait(1000);
       QApplication::processEvents();
       const QPixmap picture =
           skin ? QGuiApplication::primaryScreen()->grabWindow(0) : panel.view().grab();
@@ -152,6 +156,60 @@ void measure(const char* skin) {
   time("grid", CandidateOrientation::horizontal, openGrid);
 }
 
+// As much as a skin may hold, and hard to compress.
+void writeLargestSkin(const QDir& folder) {
+  QByteArray description =
+      R"({"schema_version": 1, "name": "Large", "candidate": {"decorations": [)";
+  std::minstd_rand dice;
+  for (int i = 0; i < 4; i++) {
+    QImage picture(2048, 1024, QImage::Format_ARGB32);
+    for (int y = 0; y < picture.height(); y++) {
+      for (int x = 0; x < picture.width(); x++) {
+        picture.setPixel(x, y, qRgba(x / 8, y / 4, static_cast<int>(dice() >> 8 & 255), 255 - i));
+      }
+    }
+    const QString name = QStringLiteral("%1.png").arg(i);
+    picture.save(folder.filePath(name));
+    description += QByteArray(i ? "," : "") + R"({"id": "a)" + QByteArray::number(i) +
+                   R"(", "src": ")" + name.toUtf8() + R"(", "width": 100})";
+  }
+  QFile file(folder.filePath(QStringLiteral("skin.json")));
+  if (file.open(QIODevice::WriteOnly)) file.write(description + "]}}");
+}
+
+void measureDecoding() {
+  const QTemporaryDir parent;
+  QDir folder(parent.path());
+  if (!folder.mkdir(QStringLiteral("large")) || !folder.cd(QStringLiteral("large"))) return;
+  writeLargestSkin(folder);
+  const std::string path = folder.path().toStdString();
+  for (int i = 0; i < 5; i++) {
+    QElapsedTimer clock;
+    clock.start();
+    const std::clock_t processor = std::clock();
+    auto lap = [&, last = qint64{0}]() mutable {
+      const qint64 now = clock.elapsed();
+      return static_cast<int>(now - std::exchange(last, now));
+    };
+    const mivora::SkinLoadResult loaded = mivora::load_skin_folder(path);
+    const int checked = lap();
+    if (!loaded.package) {
+      for (const auto& told : loaded.diagnostics) std::printf("%s\n", told.en.c_str());
+      return;
+    }
+    const bool sound = mivora::prepare_skin_images(*loaded.package, "");
+    const int prepared = lap();
+    const AppSettings all = settings(CandidateOrientation::vertical, "moon_light", path.c_str());
+    lap();
+    const SkinPictures pictures(*all.style.skin);
+    std::printf(
+        "32 MiB of pictures%s: checked in %d ms, tried in %d ms, decoded in %d ms; "
+        "processor %ld ms\n",
+        sound ? "" : " (broken)", checked, prepared, lap(),
+        (std::clock() - processor) * 1000 / CLOCKS_PER_SEC);
+  }
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -165,6 +223,7 @@ int main(int argc, char** argv) {
   QApplication app(argc, argv);
   if (measures) {
     measure(skin);
+    if (skin) measureDecoding();
   } else {
     writePictures(QDir(QString::fromLocal8Bit(argv[1])), skin);
   }

@@ -8,6 +8,7 @@
 #include <map>
 #include <set>
 
+#include "KolvaIME/panel/shaped_text.h"
 #include "KolvaIME/window/font_names.h"
 
 namespace kolva {
@@ -61,7 +62,7 @@ const QFont& candidateFont(const FontSpec& spec) {
 }
 
 double FontMeasurer::width(std::string_view text, const FontSpec& font) const {
-  return text.empty() ? 0 : QFontMetricsF(candidateFont(font)).horizontalAdvance(displayText(text));
+  return text.empty() ? 0 : shapedText(text, candidateFont(font)).width();
 }
 
 double FontMeasurer::lineHeight(const FontSpec& font) const {
@@ -72,9 +73,9 @@ double FontMeasurer::lineHeight(const FontSpec& font) const {
 double FontMeasurer::drawnHeight(std::string_view text, const FontSpec& font) const {
   const double height = lineHeight(font);
   if (text.empty()) return height;
-  const QFontMetricsF metrics(candidateFont(font));
-  const QRectF ink = metrics.tightBoundingRect(displayText(text));
-  return ink.isEmpty() ? height : std::max(height, std::round(metrics.ascent()) + ink.bottom());
+  const QFont& used = candidateFont(font);
+  const std::optional<double> depth = shapedText(text, used).depth();
+  return depth ? std::max(height, std::round(QFontMetricsF(used).ascent()) + *depth) : height;
 }
 
 }  // namespace kolva

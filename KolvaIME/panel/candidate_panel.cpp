@@ -3,6 +3,7 @@
 #include <QPalette>
 
 #include "KolvaIME/panel/screen_space.h"
+#include "KolvaIME/panel/x11_windows.h"
 #include "KolvaIME/skins/skin_pass.h"
 
 namespace kolva {
@@ -27,6 +28,7 @@ CandidatePanel::CandidatePanel(Desktop desktop) : desktop_(std::move(desktop)) {
   emphasis_.setSingleShot(true);
   emphasis_.setInterval(emphasisMilliseconds);
   emphasis_.callOnTimeout([this] { view_.setCursorEmphasized(false); });
+  trustOwnGeometry();
 }
 
 void CandidatePanel::configure(const CandidateStyle& style, const ThemeCatalog& catalog) {
@@ -165,6 +167,8 @@ void CandidatePanel::show(const Rect& caretRect) {
   place();
   if (view_.isVisible()) return;
   applyShape();
+  if (!view_.windowHandle()) view_.winId();
+  if (composited_) startClear(*view_.windowHandle());
   view_.show();
   view_.raise();
   updateOverlays();

@@ -9,11 +9,14 @@
 #include <numbers>
 
 #include "KolvaIME/panel/candidate_fonts.h"
+#include "KolvaIME/panel/shaped_text.h"
 #include "KolvaIME/panel/skin_pictures.h"
 #include "KolvaIME/skins/sparkle.h"
 
 namespace kolva {
 namespace {
+
+constexpr int rowsOfOneThread = 24;  // pixels
 
 constexpr RGBColor recommendBlue{66, 133, 255};
 constexpr RGBColor recommendPurple{156, 104, 255};
@@ -91,9 +94,9 @@ class PanelPainter {
   void paintBackground() {
     if (picture_.skin && picture_.skin->background) {
       const int radius = static_cast<int>(std::lround(picture_.cornerRadius * pixelScale_));
-      if (paintPicture(bounds_, [&](SkinPictures& pictures, QSize size) {
-            return pictures.boxPicture(*picture_.skin->background, size, pixelScale_,
-                                       theme_.background, radius);
+      if (paintPicture(bounds_, [&](SkinPictures& pictures, const QRect& rect) {
+            return pictures.box(*picture_.skin->background, rect, pixelScale_, theme_.background,
+                                radius);
           })) {
         return;
       }
@@ -101,14 +104,19 @@ class PanelPainter {
     fill(rounded(bounds_, picture_.cornerRadius), theme_.background);
   }
 
-  // In device pixels, so that nothing blurs. `make` may have none.
-  template <class Make>
-  bool paintPicture(const QRectF& rect, const Make& make) {
+  // In device pixels, so that nothing blurs. `parts` may have none.
+  template <class Parts>
+  bool paintPicture(const QRectF& rect, const Parts& parts) {
     bool painted = false;
     picture_.pictures->firstDraw(SkinPictures::Part::box, pixelScale_, [&] {
-      QImage image = make(*picture_.pictures, (rect.size() * pixelScale_).toSize());
-      if (image.isNull()) return;
-      painter_.drawImage(rect, image);
+      const QRect pixels(QPointF(rect.topLeft() * pixelScale_).toPoint(),
+                         (rect.size() * pixelScale_).toSize());
+      const SkinParts found = parts(*picture_.pictures, pixels);
+      if (found.empty()) return;
+      painter_.save();
+      painter_.scale(1 / pixelScale_, 1 / pixelScale_);
+      paintSkinParts(painter_, found);
+      painter_.restore();
       painted = true;
     });
     return painted;
@@ -118,18 +126,33 @@ class PanelPainter {
     return candidateFont(TypeScale::font(style_.fontName, style_.fontSize, scale));
   }
 
-  void fill(const QPainterPath& path, const QBrush& brush) { painter_.fillPath(path, brush); }
+  // In bands, if need be: Qt hands tall translucent shapes to other threads, and waiting
+  // for them takes longer than the drawing.
+  void fill(const QPainterPath& path, const QBrush& brush) {
+    const QRectF box = path.boundingRect();
+    const double band = rowsOfOneThread / pixelScale_;
+    if (brush.isOpaque() || box.height() < band) return painter_.fillPath(path, brush);
+    painter_.save();
+    const QRegion whole = painter_.clipRegion();
+    for (double y = std::floor(box.top()); y < box.bottom(); y += band) {
+      painter_.setClipRegion(whole);
+      painter_.setClipRect(QRectF(box.left() - 1, y, box.width() + 2, band), Qt::IntersectClip);
+      painter_.fillPath(path, brush);
+    }
+    painter_.restore();
+  }
   void fill(const QPainterPath& path, RGBColor color) { fill(path, QBrush(qtColor(color))); }
 
   // With its top at the top of the rectangle, which cuts what does not fit.
-  void text(const std::string& text, const QRectF& rect, const QFont& font, RGBColor color) {
+  void text(const std::string& text, const QRectF& rect, const QFont& font, RGBColor color,
+            bool struck = false) {
     if (text.empty() || rect.width() <= 0 || rect.height() <= 0) return;
     painter_.save();
     painter_.setClipRect(rect);
-    painter_.setFont(font);
     painter_.setPen(qtColor(color));
-    painter_.drawText(QPointF(rect.x(), rect.y() + std::round(QFontMetricsF(font).ascent())),
-                      displayText(text));
+    shapedText(text, font)
+        .draw(painter_, QPointF(rect.x(), rect.y() + std::round(QFontMetricsF(font).ascent())),
+              struck);
     painter_.restore();
   }
 
@@ -163,15 +186,14 @@ class PanelPainter {
   void paintPreedit(const PreeditGeometry& preedit) {
     const QFont& font =
         candidateFont(FontSpec::typographic(theme_.fontName, theme_.preeditFontSize));
-    QFont struck = font;
-    struck.setStrikeOut(true);
     for (const PreeditRun& run : preedit.runs) {
-      text(run.text, qtRect(run.rect), run.kind == PreeditRunKind::corrected ? struck : font,
-           runColor(run.kind));
+      text(run.text, qtRect(run.rect), font, runColor(run.kind),
+           run.kind == PreeditRunKind::corrected);
     }
     if (preedit.iconRect.width > 0 && picture_.pictures) {
-      paintPicture(qtRect(preedit.iconRect), [](SkinPictures& pictures, QSize size) {
-        return pictures.scaled(pictures.icon(), size);
+      paintPicture(qtRect(preedit.iconRect), [](SkinPictures& pictures, const QRect& rect) {
+        const QImage icon = pictures.scaled(pictures.icon(), rect.size());
+        return icon.isNull() ? SkinParts() : SkinParts{{icon, icon.rect(), rect}};
       });
     }
     if (preedit.cursorRect.width > 0) {
@@ -193,8 +215,8 @@ class PanelPainter {
 
     const bool pictured =
         selected && picture_.skin && picture_.skin->highlight &&
-        paintPicture(qtRect(row.highlightRect), [&](SkinPictures& pictures, QSize size) {
-          return pictures.highlightPicture(*picture_.skin->highlight, size, pixelScale_);
+        paintPicture(qtRect(row.highlightRect), [&](SkinPictures& pictures, const QRect& rect) {
+          return pictures.highlight(*picture_.skin->highlight, rect, pixelScale_);
         });
     const bool flat = selected && !pictured;  // the theme's own selection
     if (flat && !marked) fill(shape, theme_.hilitedBack);

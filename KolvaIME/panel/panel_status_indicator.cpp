@@ -6,6 +6,7 @@
 
 #include "KolvaIME/panel/candidate_fonts.h"
 #include "KolvaIME/panel/screen_space.h"
+#include "KolvaIME/panel/x11_windows.h"
 
 namespace kolva {
 namespace {

@@ -25,10 +25,7 @@ Point mousePosition();
 // The rectangle itself, or the mouse when the program reports none.
 Rect resolvedCaret(const Rect& caretRect, Point mouse = mousePosition());
 
-// Whether windows may be translucent. Without a compositor what should be clear is
-// black.
-bool compositorRuns();
-// For a window that is cut to its shape instead.
+// For a window that is cut to its shape.
 QBitmap roundedMask(QSize size, double radius);
 
 }  // namespace kolva

@@ -6,55 +6,87 @@
 
 #include "KolvaIME/panel/screen_space.h"
 #include "KolvaIME/panel/skin_pictures.h"
+#include "KolvaIME/panel/x11_windows.h"
 
 namespace kolva {
 namespace {
 
-std::vector<double> layoutKey(SkinLayer layer, const SkinLook& look,
-                              const SkinSurroundings& surroundings, const Rect& bounds,
-                              const SkinOverlays::Around& around) {
-  std::vector<double> key{around.scale, surroundings.box.width, surroundings.box.height,
-                          around.cornerRadius * around.scale, double(around.composited)};
-  const auto add = [&](const Rect& r) { key.insert(key.end(), {r.x, r.y, r.width, r.height}); };
-  add(bounds);
-  for (const SkinDecorationPlacement& placement : surroundings.placements) {
-    if (!placement.shown() || look.decorations[placement.index].layer != layer) continue;
-    key.push_back(placement.index);
-    add(placement.rect);
-  }
-  return key;
+QSurfaceFormat translucent() {
+  QSurfaceFormat format;
+  format.setAlphaBufferSize(8);
+  return format;
 }
 
 }  // namespace
 
-SkinOverlayPanel::SkinOverlayPanel()
-    : QWidget(nullptr, Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint |
-                           Qt::WindowDoesNotAcceptFocus | Qt::BypassWindowManagerHint |
-                           Qt::WindowTransparentForInput) {
-  setAttribute(Qt::WA_TranslucentBackground);
-  setAttribute(Qt::WA_ShowWithoutActivating);
-  setAttribute(Qt::WA_X11DoNotAcceptFocus);
-  setFocusPolicy(Qt::NoFocus);
+SkinOverlayPanel::SkinOverlayPanel() : store_(this) {
+  setSurfaceType(RasterSurface);
+  setFormat(translucent());
+  setFlags(Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint |
+           Qt::WindowDoesNotAcceptFocus | Qt::BypassWindowManagerHint |
+           Qt::WindowTransparentForInput);
 }
 
-void SkinOverlayPanel::show(QImage picture, double scale, bool composited) {
-  picture_ = std::move(picture);
-  picture_.setDevicePixelRatio(scale);
-  if (composited) {
-    clearMask();
-  } else {
-    const QImage small = picture_.scaled(size(), Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
-    setMask(QBitmap::fromImage(small.createAlphaMask(Qt::ThresholdDither | Qt::AvoidDither)));
-    // Nothing shows through the soft edge: it takes the picture's own colour.
-    picture_ = picture_.convertToFormat(QImage::Format_ARGB32);
-    picture_.reinterpretAsFormat(QImage::Format_RGB32);
+void SkinOverlayPanel::show(const QRect& area, SkinParts parts, bool composited) {
+  const QSize size =
+      composited && isVisible() ? area.size().expandedTo(geometry().size()) : area.size();
+  const QRect frame(area.topLeft(), size);
+  if (geometry() != frame) setGeometry(frame);
+  if (parts == parts_ && shown_ == area.size() && composited == composited_) return;
+  QRegion changed = covered();
+  parts_ = std::move(parts);
+  shown_ = area.size();
+  if (!composited) {
+    cutOut(area.size());
+  } else if (!composited_) {
+    setMask({});
   }
-  update();
+  composited_ = composited;
+  if (isExposed()) draw(changed | covered());
 }
 
-void SkinOverlayPanel::paintEvent(QPaintEvent*) {
-  QPainter painter(this);
-  painter.drawImage(0, 0, picture_);
+// Nothing shows through the soft edges then: they take the picture's own colour.
+void SkinOverlayPanel::cutOut(QSize size) {
+  QImage picture(size * devicePixelRatio(), QImage::Format_ARGB32_Premultiplied);
+  picture.fill(Qt::transparent);
+  QPainter painter(&picture);
+  paintSkinParts(painter, parts_);
+  painter.end();
+  const QImage small = picture.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+  setMask(QBitmap::fromImage(small.createAlphaMask(Qt::ThresholdDither | Qt::AvoidDither)));
+  picture.convertTo(QImage::Format_ARGB32);
+  picture.reinterpretAsFormat(QImage::Format_RGB32);
+  parts_ = {{picture, picture.rect(), picture.rect()}};
+}
+
+QRegion SkinOverlayPanel::covered() const {
+  QRegion region;
+  const double scale = devicePixelRatio();
+  for (const SkinPart& part : parts_) {
+    region |=
+        QRectF(QPointF(part.to.topLeft()) / scale, QSizeF(part.to.size()) / scale).toAlignedRect();
+  }
+  return region & QRect(QPoint(), shown_);
+}
+
+// All parts, which lie in `region`. What it holds is cleared first.
+void SkinOverlayPanel::draw(QRegion region) {
+  if (store_.size() != size()) {
+    store_.resize(size());
+    region = QRect(QPoint(), size());
+  }
+  store_.beginPaint(region);
+  QPainter painter(store_.paintDevice());
+  painter.setClipRect(QRect(QPoint(), shown_));
+  painter.scale(1 / devicePixelRatio(), 1 / devicePixelRatio());
+  paintSkinParts(painter, parts_);
+  painter.end();
+  store_.endPaint();
+  store_.flush(region);
+}
+
+void SkinOverlayPanel::exposeEvent(QExposeEvent*) {
+  if (isExposed()) draw(QRect(QPoint(), size()));
 }
 
 void SkinOverlays::show(const SkinLook& look, SkinPictures& pictures, const Around& around) {
@@ -89,26 +121,16 @@ bool SkinOverlays::showLayer(SkinLayer layer, const SkinLook& look, SkinPictures
   const Rect frame = Rect::edges(std::floor(exact.minX()), std::floor(exact.minY()),
                                  std::ceil(exact.maxX()), std::ceil(exact.maxY()));
   const Rect whole = skinLocalRect(frame, around.frame, around.scale);
-  const QRect geometry(toQtScreen({frame.x, frame.y}, {frame.width, frame.height}),
-                       QSize(static_cast<int>(frame.width), static_cast<int>(frame.height)));
-  if (panel->geometry() != geometry) panel->setGeometry(geometry);
-
-  std::vector<double> key = layoutKey(layer, look, surroundings, whole, around);
-  if (panel->key != key) {
-    QImage earlier = panel->takePicture();
-    if (!around.composited) earlier = {};
-    QImage picture = pictures.layer(
-        layer, look, surroundings, whole, around.scale,
-        static_cast<int>(std::lround(around.cornerRadius * around.scale)), std::move(earlier));
-    panel->key.clear();
-    if (picture.isNull()) {
-      panel->hide();
-      return false;
-    }
-    panel->show(std::move(picture), around.scale, around.composited);
-    panel->key = std::move(key);
-  }
+  const QRect area(toQtScreen({frame.x, frame.y}, {frame.width, frame.height}),
+                   QSize(static_cast<int>(frame.width), static_cast<int>(frame.height)));
+  panel->show(
+      area,
+      pictures.layer(layer, look, surroundings,
+                     QPoint(static_cast<int>(whole.x), static_cast<int>(whole.y)), around.scale,
+                     static_cast<int>(std::lround(around.cornerRadius * around.scale))),
+      around.composited);
   if (panel->isVisible()) return false;
+  if (around.composited) startClear(*panel);
   panel->setVisible(true);
   return true;
 }
@@ -121,7 +143,7 @@ void SkinOverlays::hide() {
 
 void SkinOverlays::invalidate() {
   for (SkinOverlayPanel* panel : {back_.get(), front_.get()}) {
-    if (panel) panel->key.clear();
+    if (panel) panel->invalidate();
   }
 }
 

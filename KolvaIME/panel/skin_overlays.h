@@ -4,34 +4,42 @@
 // one in front, both with decorations. They take no focus and let clicks through. Main
 // thread only.
 
+#include <QBackingStore>
+#include <QRegion>
 #include <QWidget>
+#include <QWindow>
 #include <memory>
 #include <optional>
-#include <utility>
-#include <vector>
 
+#include "KolvaIME/panel/skin_parts.h"
 #include "KolvaIME/skins/skin_geometry.h"
 
 namespace kolva {
 
 class SkinPictures;
 
-class SkinOverlayPanel : public QWidget {
+// Draws at once and only what changed. While it is shown it never shrinks: it is clear
+// where it shows nothing, and each new size would cost new memory.
+class SkinOverlayPanel : public QWindow {
  public:
   SkinOverlayPanel();
 
-  // The picture covers the window, or more. Without a compositor it has the window's size,
-  // which is cut to it.
-  void show(QImage picture, double scale, bool composited);
-  QImage takePicture() { return std::exchange(picture_, {}); }
-
-  std::vector<double> key;  // of the picture; empty: it must be drawn anew
+  // What it shows in `area` of the screen. Parts count in device pixels from there.
+  void show(const QRect& area, SkinParts parts, bool composited);
+  void invalidate() { parts_.clear(); }
 
  protected:
-  void paintEvent(QPaintEvent* event) override;
+  void exposeEvent(QExposeEvent* event) override;
 
  private:
-  QImage picture_;
+  void cutOut(QSize size);
+  QRegion covered() const;
+  void draw(QRegion region);
+
+  QBackingStore store_;
+  SkinParts parts_;
+  QSize shown_;  // the part of it that may show something
+  bool composited_ = true;
 };
 
 class SkinOverlays {

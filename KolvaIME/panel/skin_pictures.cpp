@@ -4,6 +4,7 @@
 #include <QPainterPath>
 #include <algorithm>
 #include <cmath>
+#include <future>
 
 #include "KolvaIME/panel/panel_painter.h"
 #include "KolvaIME/panel/skin_image_decoder.h"
@@ -14,6 +15,9 @@ namespace {
 constexpr int largestSide = 16384;  // of a picture that is made here
 constexpr int64_t largestArea = int64_t{1} << 26;
 constexpr size_t mostComposed = 16;
+constexpr qint64 mostComposedBytes = 16 << 20;
+constexpr size_t mostShadows = 8;
+constexpr int repeated = 16;  // pixels of what lies between the corners
 constexpr size_t mostScaled = 24;
 constexpr qint64 mostScaledBytes = 96 << 20;
 
@@ -64,23 +68,34 @@ SkinShape shapeOf(const QImage& image) {
   return shape;
 }
 
-// Whether the outline stays the same where the picture is stretched.
-bool repeatsBetweenCorners(const QImage& image, const SkinSlice& slice) {
-  const auto solid = [&](int x, int y) { return std::min(qAlpha(image.pixel(x, y)), 128); };
+// Which way `same` holds for all pixels that are stretched, against the first of them.
+template <class Same>
+std::pair<bool, bool> staysTheSame(const QImage& image, const SkinSlice& slice, const Same& same) {
   const int right = image.width() - slice.right;
   const int bottom = image.height() - slice.bottom;
-  if (slice.left >= right || slice.top >= bottom) return true;  // one pixel is stretched
-  for (int y = 0; y < image.height(); y++) {
+  bool across = true;
+  bool down = true;
+  for (int y = 0; y < image.height() && (across || down); y++) {
+    const auto* row = reinterpret_cast<const QRgb*>(image.constScanLine(y));
+    const auto* top =
+        reinterpret_cast<const QRgb*>(image.constScanLine(std::min(slice.top, image.height() - 1)));
     for (int x = 0; x < image.width(); x++) {
-      const bool across = x > slice.left && x < right;
-      const bool down = y > slice.top && y < bottom;
-      if ((across && solid(x, y) != solid(slice.left, y)) ||
-          (down && solid(x, y) != solid(x, slice.top))) {
-        return false;
-      }
+      if (x > slice.left && x < right) across = across && same(row[x], row[slice.left]);
+      if (y > slice.top && y < bottom) down = down && same(row[x], top[x]);
     }
   }
-  return true;
+  return {across, down};
+}
+
+// Only the newest of them are kept.
+template <class Entries>
+void limitBytes(Entries& entries, size_t most, qint64 mostBytes) {
+  qint64 total = 0;
+  for (const auto& [key, image] : entries) total += image.sizeInBytes();
+  while (entries.size() > 1 && (entries.size() > most || total > mostBytes)) {
+    total -= entries.back().second.sizeInBytes();
+    entries.pop_back();
+  }
 }
 
 }  // namespace
@@ -96,9 +111,6 @@ SkinPictures::SkinPictures(const SkinLook& look, SkinCrashGuard guard)
     : key_(look), guard_(std::move(guard)), decorations_(key_.decorations.size()) {
   const bool hasPictures = key_.background || key_.highlight || key_.icon || !decorations_.empty();
   if (hasPictures && !look.imagesDisabled) guarded([this] { decodeAll(); });
-  if (!background_.isNull()) {
-    shapeRepeats_ = repeatsBetweenCorners(background_, look.background->slice);
-  }
 }
 
 // The end is told on every way out, else the next start would leave the pictures out.
@@ -119,20 +131,39 @@ void SkinPictures::guarded(const std::function<void()>& body) {
 }
 
 void SkinPictures::decodeAll() {
+  std::vector<const SkinImageRef*> wanted;
+  for (const auto* part : {&key_.background, &key_.highlight, &key_.icon}) {
+    if (*part) wanted.push_back(&**part);
+  }
+  for (const SkinImageRef& ref : key_.decorations) wanted.push_back(&ref);
+  const auto sizeOf = [](const SkinImageRef& ref) { return int64_t{ref.width} * ref.height * 4; };
+
+  // All that fit if none of them fails, side by side.
+  std::map<SkinImageRef, std::future<QImage>> ahead;
+  int64_t planned = 0;
+  for (const SkinImageRef* ref : wanted) {
+    if (ahead.contains(*ref) || ahead.size() >= SkinImageRef::maximumFiles ||
+        planned + sizeOf(*ref) > SkinImageRef::maximumDecodedBytes) {
+      continue;
+    }
+    planned += sizeOf(*ref);
+    ahead.emplace(*ref, std::async(std::launch::async, [ref] { return decodeSkinImage(*ref); }));
+  }
+
   std::map<SkinImageRef, QImage> known;  // null: cannot be used
   int files = 0;
   int64_t bytes = 0;
   const auto picture = [&](const SkinImageRef& ref) {
     const auto [entry, isNew] = known.try_emplace(ref);
-    const int64_t size = int64_t{ref.width} * ref.height * 4;
     if (!isNew || files >= SkinImageRef::maximumFiles ||
-        bytes + size > SkinImageRef::maximumDecodedBytes) {
+        bytes + sizeOf(ref) > SkinImageRef::maximumDecodedBytes) {
       return entry->second;
     }
-    entry->second = decodeSkinImage(ref);
+    const auto decoded = ahead.find(ref);
+    entry->second = decoded == ahead.end() ? decodeSkinImage(ref) : decoded->second.get();
     if (!entry->second.isNull()) {
       files++;
-      bytes += size;
+      bytes += sizeOf(ref);
     }
     return entry->second;
   };
@@ -149,23 +180,64 @@ void SkinPictures::firstDraw(Part part, double scale, const std::function<void()
   drawn_.insert(drawing);
 }
 
-QImage SkinPictures::boxPicture(const SkinBackgroundPicture& background, QSize size, double scale,
-                                RGBColor fill, int radius) {
-  return compose({.kind = 0,
-                  .size = size,
-                  .factor = scale / background.image.scale,
-                  .slice = background.slice,
-                  .opacity = background.opacity,
-                  .fill = fill,
-                  .radius = radius},
-                 background_);
+const SkinPictures::Stretching& SkinPictures::stretching(std::optional<Stretching>& known,
+                                                         const QImage& picture,
+                                                         const SkinSlice& slice) {
+  if (known && known->slice == slice) return *known;
+  const auto [across, down] = staysTheSame(picture, slice, std::equal_to<QRgb>());
+  const auto solid = [](QRgb pixel) { return std::min(qAlpha(pixel), 128); };
+  const auto outline =
+      staysTheSame(picture, slice, [&](QRgb a, QRgb b) { return solid(a) == solid(b); });
+  return known.emplace(slice, across, down, outline.first && outline.second);
 }
 
-QImage SkinPictures::highlightPicture(const SkinHighlightPicture& highlight, QSize size,
-                                      double scale) {
-  return compose(
-      {.kind = 1, .size = size, .factor = scale / highlight.image.scale, .slice = highlight.slice},
-      highlight_);
+SkinParts SkinPictures::box(const SkinBackgroundPicture& background, const QRect& rect,
+                            double scale, RGBColor fill, int radius) {
+  if (background_.isNull()) return {};
+  return stretched({.kind = 0,
+                    .size = rect.size(),
+                    .factor = scale / background.image.scale,
+                    .slice = background.slice,
+                    .opacity = background.opacity,
+                    .fill = fill,
+                    .radius = std::min(radius, std::min(rect.width(), rect.height()) / 2)},
+                   background_, stretching(boxStretching_, background_, background.slice), rect);
+}
+
+SkinParts SkinPictures::highlight(const SkinHighlightPicture& highlight, const QRect& rect,
+                                  double scale) {
+  if (highlight_.isNull()) return {};
+  return stretched({.kind = 1,
+                    .size = rect.size(),
+                    .factor = scale / highlight.image.scale,
+                    .slice = highlight.slice},
+                   highlight_, stretching(highlightStretching_, highlight_, highlight.slice), rect);
+}
+
+SkinParts SkinPictures::stretched(Composed wanted, const QImage& picture,
+                                  const Stretching& stretching, const QRect& rect) {
+  const auto corner = [&](int inset) {
+    return std::max(static_cast<int>(std::lround(inset * wanted.factor)), wanted.radius);
+  };
+  RepeatablePicture small;
+  const SkinSlice all{corner(wanted.slice.top), corner(wanted.slice.right),
+                      corner(wanted.slice.bottom), corner(wanted.slice.left)};
+  const int width = all.left + repeated + all.right;
+  const int height = all.top + repeated + all.bottom;
+  if (stretching.across && width < rect.width()) {
+    wanted.size.setWidth(width);
+    small.corners.left = all.left;
+    small.corners.right = all.right;
+  }
+  if (stretching.down && height < rect.height()) {
+    wanted.size.setHeight(height);
+    small.corners.top = all.top;
+    small.corners.bottom = all.bottom;
+  }
+  small.image = compose(wanted, picture);
+  SkinParts parts;
+  if (!small.image.isNull()) small.addTo(parts, rect);
+  return parts;
 }
 
 QImage SkinPictures::compose(const Composed& wanted, const QImage& picture) {
@@ -196,7 +268,7 @@ QImage SkinPictures::compose(const Composed& wanted, const QImage& picture) {
              picture);
   painter.end();
   composed_.emplace(composed_.begin(), wanted, image);
-  if (composed_.size() > mostComposed) composed_.pop_back();
+  limitBytes(composed_, mostComposed, mostComposedBytes);
   return image;
 }
 
@@ -213,36 +285,41 @@ QImage SkinPictures::scaled(const QImage& image, QSize size) {
   }
   scaled_.emplace(scaled_.begin(), source,
                   image.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
-  qint64 total = 0;
-  for (const auto& [key, entry] : scaled_) total += entry.sizeInBytes();
-  while (scaled_.size() > 1 && (scaled_.size() > mostScaled || total > mostScaledBytes)) {
-    total -= scaled_.back().second.sizeInBytes();
-    scaled_.pop_back();
-  }
+  limitBytes(scaled_, mostScaled, mostScaledBytes);
   return scaled_.front().second;
 }
 
-// Computed for a small box whose middle is repeated: the window changes its size with
-// nearly every key.
-const SkinPictures::Shadow& SkinPictures::shadow(const SkinLook& look, QSize box, double scale,
-                                                 int radius) {
+const RepeatablePicture& SkinPictures::shadow(const SkinLook& look, QSize box, double scale,
+                                              int radius) {
   const bool hasShape = look.background && !background_.isNull();
   double corner = radius;
+  bool repeats = true;
   if (hasShape) {
     const SkinSlice& s = look.background->slice;
     const double factor = scale / look.background->image.scale;
     corner = std::max(corner, factor * std::max({s.top, s.right, s.bottom, s.left}));
+    repeats = stretching(boxStretching_, background_, s).outline;
   }
   const int inset = skinShadowCorner(*look.shadow, corner, scale);
-  if (!hasShape || shapeRepeats_) box = box.boundedTo({2 * inset + 1, 2 * inset + 1});
-  if (shadow_ && shadow_->spec == *look.shadow && shadow_->scale == scale &&
-      shadow_->radius == radius && shadow_->box == box) {
-    return *shadow_;
+  const int smallest = 2 * inset + repeated;
+  const bool across = repeats && box.width() > smallest;
+  const bool down = repeats && box.height() > smallest;
+  if (across) box.setWidth(smallest);
+  if (down) box.setHeight(smallest);
+  if (bringToFront(shadows_, [&](const Shadow& known) {
+        return known.spec == *look.shadow && known.scale == scale && known.radius == radius &&
+               known.box == box;
+      })) {
+    return shadows_.front().picture;
   }
 
   std::optional<SkinShape> shape;
   if (hasShape) {
-    shape = shapeOf(boxPicture(*look.background, box, scale, {0, 0, 0}, radius));
+    shape = shapeOf(compose({.size = box,
+                             .factor = scale / look.background->image.scale,
+                             .slice = look.background->slice,
+                             .radius = radius},
+                            background_));
   }
   const Rect rect{0, 0, double(box.width()), double(box.height())};
   const Rect reach = skinShadowRect(*look.shadow, rect, scale);
@@ -251,53 +328,42 @@ const SkinPictures::Shadow& SkinPictures::shadow(const SkinLook& look, QSize box
   const QImage picture(pixels.data(), static_cast<int>(reach.width), static_cast<int>(reach.height),
                        QImage::Format_RGBA8888_Premultiplied);
   const auto within = [&](double outside) { return static_cast<int>(outside) + inset; };
-  shadow_ = {.spec = *look.shadow,
-             .scale = scale,
-             .radius = radius,
-             .box = box,
-             .picture = picture.convertToFormat(QImage::Format_ARGB32_Premultiplied),
-             .slice = {within(-reach.top()), within(reach.right() - rect.right()),
-                       within(reach.bottom() - rect.bottom()), within(-reach.left())}};
-  return *shadow_;
+  SkinSlice corners;
+  if (across) {
+    corners.left = within(-reach.left());
+    corners.right = within(reach.right() - rect.right());
+  }
+  if (down) {
+    corners.top = within(-reach.top());
+    corners.bottom = within(reach.bottom() - rect.bottom());
+  }
+  shadows_.insert(shadows_.begin(),
+                  {*look.shadow,
+                   scale,
+                   radius,
+                   box,
+                   {picture.convertToFormat(QImage::Format_ARGB32_Premultiplied), corners}});
+  if (shadows_.size() > mostShadows) shadows_.pop_back();
+  return shadows_.front().picture;
 }
 
-QImage SkinPictures::layer(SkinLayer layer, const SkinLook& look, const SkinSurroundings& around,
-                           const Rect& bounds, double scale, int cornerRadius, QImage earlier) {
-  const QSize size = qtRect(bounds).toRect().size();
-  QImage image = std::move(earlier);
-  if (image.format() == QImage::Format_ARGB32_Premultiplied && image.width() >= size.width() &&
-      image.height() >= size.height()) {
-    image.setDevicePixelRatio(1);
-    image.fill(Qt::transparent);
-  } else {
-    image = emptyImage(size);
-  }
-  if (image.isNull()) return {};
-  QPainter painter(&image);
-  painter.translate(-bounds.x, -bounds.y);
+SkinParts SkinPictures::layer(SkinLayer layer, const SkinLook& look, const SkinSurroundings& around,
+                              QPoint origin, double scale, int cornerRadius) {
+  SkinParts parts;
   for (const SkinDecorationPlacement& placement : around.placements) {
     const SkinDecorationSpec& spec = look.decorations[placement.index];
-    if (!placement.shown() || spec.layer != layer) continue;
+    if (!placement.shown() || spec.layer != layer || spec.opacity <= 0) continue;
     const QRect rect = qtRect(placement.rect).toRect();
-    painter.setOpacity(spec.opacity);
-    painter.drawImage(rect.topLeft(), scaled(decorations_[placement.index], rect.size()));
+    const QImage image = scaled(decorations_[placement.index], rect.size());
+    if (image.isNull()) continue;
+    parts.push_back({image, image.rect(), rect.translated(-origin), spec.opacity});
   }
-  painter.setOpacity(1);
   if (layer == SkinLayer::back && look.hasShadow()) {
     const QSize box = qtRect(around.box).toRect().size();
-    const Shadow& small = shadow(look, box, scale, cornerRadius);
     const Rect reach = skinShadowRect(*look.shadow, around.box, scale);
-    SkinSlice slice = small.slice;
-    if (small.box.width() == box.width()) slice.left = slice.right = 0;
-    if (small.box.height() == box.height()) slice.top = slice.bottom = 0;
-    painter.translate(reach.x, reach.y);
-    for (const SkinSlicePiece& piece :
-         skinNineSlice(small.picture.width(), small.picture.height(), slice, 1,
-                       static_cast<int>(reach.width), static_cast<int>(reach.height))) {
-      painter.drawImage(qtRect(piece.target), small.picture, qtRect(piece.source));
-    }
+    shadow(look, box, scale, cornerRadius).addTo(parts, qtRect(reach).toRect().translated(-origin));
   }
-  return image;
+  return parts;
 }
 
 }  // namespace kolva

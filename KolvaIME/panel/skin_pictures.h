@@ -10,6 +10,7 @@
 #include <string>
 #include <vector>
 
+#include "KolvaIME/panel/skin_parts.h"
 #include "KolvaIME/skins/skin_geometry.h"
 #include "KolvaIME/skins/skin_look.h"
 #include "KolvaIME/skins/skin_shadow.h"
@@ -43,23 +44,21 @@ class SkinPictures {
   const Key& key() const { return key_; }
   // Null when they cannot be used.
   const QImage& background() const { return background_; }
-  const QImage& highlight() const { return highlight_; }
   const QImage& icon() const { return icon_; }
 
   // Runs `body`, guarded the first time for each part and scale.
   void firstDraw(Part part, double scale, const std::function<void()>& body);
 
-  // Sizes and radius in device pixels, `scale` in device pixels a point. Null when
+  // Sizes and radius in device pixels, `scale` in device pixels a point. Nothing when
   // there is no such picture.
-  QImage boxPicture(const SkinBackgroundPicture& background, QSize size, double scale,
-                    RGBColor fill, int radius);
-  QImage highlightPicture(const SkinHighlightPicture& highlight, QSize size, double scale);
+  SkinParts box(const SkinBackgroundPicture& background, const QRect& rect, double scale,
+                RGBColor fill, int radius);
+  SkinParts highlight(const SkinHighlightPicture& highlight, const QRect& rect, double scale);
   QImage scaled(const QImage& image, QSize size);
 
-  // What a layer shows within `bounds`, which are in the window's local space. Draws
-  // into an earlier answer that is large enough: new memory takes longer than the drawing.
-  QImage layer(SkinLayer layer, const SkinLook& look, const SkinSurroundings& around,
-               const Rect& bounds, double scale, int cornerRadius, QImage earlier = {});
+  // What a layer shows, from `origin` on, which is in the window's local space.
+  SkinParts layer(SkinLayer layer, const SkinLook& look, const SkinSurroundings& around,
+                  QPoint origin, double scale, int cornerRadius);
 
  private:
   struct Composed {
@@ -73,19 +72,30 @@ class SkinPictures {
 
     bool operator==(const Composed&) const = default;
   };
+  // Which way a picture stays the same where it is stretched, so that a small one can be
+  // repeated: the window changes its size with nearly every key.
+  struct Stretching {
+    SkinSlice slice;
+    bool across = false;
+    bool down = false;
+    bool outline = false;  // both ways, but of the outline alone
+  };
   struct Shadow {
     SkinShadowSpec spec;
     double scale = 0;
     int radius = 0;
-    QSize box;  // as large as it need be to be repeated, or the exact one
-    QImage picture;
-    SkinSlice slice;
+    QSize box;
+    RepeatablePicture picture;
   };
 
   void guarded(const std::function<void()>& body);
   void decodeAll();
+  const Stretching& stretching(std::optional<Stretching>& known, const QImage& picture,
+                               const SkinSlice& slice);
+  SkinParts stretched(Composed wanted, const QImage& picture, const Stretching& stretching,
+                      const QRect& rect);
   QImage compose(const Composed& wanted, const QImage& picture);
-  const Shadow& shadow(const SkinLook& look, QSize box, double scale, int radius);
+  const RepeatablePicture& shadow(const SkinLook& look, QSize box, double scale, int radius);
 
   const Key key_;
   const SkinCrashGuard guard_;
@@ -98,8 +108,9 @@ class SkinPictures {
   // The most recently used come first.
   std::vector<std::pair<Composed, QImage>> composed_;
   std::vector<std::pair<qint64, QImage>> scaled_;  // by the source's cache key
-  std::optional<Shadow> shadow_;
-  bool shapeRepeats_ = true;  // of the window, as the background picture cuts it out
+  std::vector<Shadow> shadows_;
+  std::optional<Stretching> boxStretching_;
+  std::optional<Stretching> highlightStretching_;
 };
 
 }  // namespace kolva

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "KolvaIME/panel/screen_space.h"
+#include "KolvaIME/panel/x11_windows.h"
 #include "KolvaIME/voice/overlay_view.h"
 #include "platform/main_queue.h"
 

@@ -4,6 +4,7 @@
 
 #include <csetjmp>
 #include <cstdio>
+#include <future>
 #include <optional>
 #include <set>
 #include <string_view>
@@ -121,16 +122,22 @@ bool decode_skin_image(const SkinImage& image) {
 }
 
 std::vector<std::string> undecodable_skin_images(const SkinPackage& package) {
-  std::vector<std::string> failed;
+  std::vector<std::pair<std::string, std::future<bool>>> checks;  // side by side
   std::set<std::wstring> tried;
   const auto check = [&](const SkinImage& image) {
-    if (tried.insert(image.file).second && !decode_skin_image(image)) failed.push_back(image.src);
+    if (!tried.insert(image.file).second) return;
+    checks.emplace_back(
+        image.src, std::async(std::launch::async, [&image] { return decode_skin_image(image); }));
   };
   for (const SkinCandidate* candidate : {&package.horizontal, &package.vertical}) {
     if (candidate->background_image) check(candidate->background_image->image);
     if (candidate->highlight_image) check(candidate->highlight_image->image);
     if (candidate->preedit_icon) check(candidate->preedit_icon->image);
     for (const SkinDecoration& decoration : candidate->decorations) check(decoration.image);
+  }
+  std::vector<std::string> failed;
+  for (auto& [src, sound] : checks) {
+    if (!sound.get()) failed.push_back(src);
   }
   return failed;
 }
