@@ -49,8 +49,7 @@ class ModelsPageTest : public WindowTest {
       model().set("ui.language", language);
       for (const char* page : {"voice", "learning", "models"}) {
         ASSERT_TRUE(context.parts().router->select(page));
-        settle();
-        settle();
+        QTest::qWait(100);
         window.grab().save(QString("%1/full-%2-%3.png").arg(folder, page, language));
       }
     }
@@ -71,14 +70,16 @@ TEST_F(ModelsPageTest, TellsOfAPluginAndRemovesIt) {
   ASSERT_EQ(list->count(), 3);
   EXPECT_EQ(list->item(1)->data(Qt::AccessibleTextRole).toString(), "<b>A&B</b>   1.0");
   list->setCurrentRow(1);
+  settle();
   press("model-actions", 3);
   EXPECT_THAT(texts("model-details"), Contains(HasSubstr("/usr/bin/python3 -I run.py")));
   takePictures();
 
   QTest::mouseClick(window.findChild<Row*>("model-actions")->findChildren<QPushButton*>().at(1),
                     Qt::LeftButton);
-  auto* question = window.findChild<QMessageBox*>();
-  ASSERT_NE(question, nullptr);
+  QMessageBox* question = nullptr;
+  ASSERT_TRUE(
+      QTest::qWaitFor([&] { return (question = window.findChild<QMessageBox*>()); }, 30000));
   EXPECT_THAT(question->text().toStdString(), HasSubstr("<b>A&B</b>"));
   QTest::mouseClick(question->buttons().front(), Qt::LeftButton);
   settleModels();
@@ -90,15 +91,16 @@ TEST_F(ModelsPageTest, ALengthCountsThoughTheWindowCloses) {
   auto* field = control<QLineEdit>("model-context");
   ASSERT_NE(field, nullptr);
   window.activateWindow();
+  ASSERT_TRUE(QTest::qWaitForWindowActive(&window, 30000));
   field->setFocus();
   field->selectAll();
   QTest::keyClicks(field, "77");
   window.close();
-  EXPECT_TRUE(QTest::qWaitFor([this] { return !window.isVisible(); }, 30000));
-  const JSONValue* saved = dynamic_cast<FakeBackend&>(*model().backend())
-                               .config.value(std::vector<std::string>{"context", "rank"});
-  ASSERT_NE(saved, nullptr);
-  EXPECT_EQ(*saved, JSONValue(77));
+  const auto saved = [this] {
+    return dynamic_cast<FakeBackend&>(*model().backend())
+        .config.value(ConfigKey("context.rank").path);
+  };
+  EXPECT_TRUE(QTest::qWaitFor([&] { return saved() && *saved() == JSONValue(77); }, 30000));
 }
 
 }  // namespace

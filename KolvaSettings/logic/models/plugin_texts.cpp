@@ -37,6 +37,7 @@ constexpr Message kMessages[] = {
     {"patch_failed", "delete", "models.delete_patch_failed", Fills::name},
     {"patch_failed", "", "mac.models.err_patch"},
     {"stopped", "", "mac.models.err_stopped"},
+    {"no_job", "", "mac.models.err_no_job"},
     {"", "import", "models.import_unexpected"},
 };
 
