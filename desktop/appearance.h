@@ -1,6 +1,7 @@
 #pragma once
 
-// Whether the desktop is light or dark. Main thread, with a Qt application.
+// Whether the desktop is light or dark, and whether the person asked it for more
+// contrast. Main thread, with a Qt application.
 
 #include <functional>
 #include <memory>
@@ -13,7 +14,9 @@ class Appearance {
   explicit Appearance(std::function<void()> changed = {});
   ~Appearance();
 
-  bool isDark() const;  // false where the desktop does not tell
+  // False where the desktop does not tell.
+  bool isDark() const;
+  bool hasMoreContrast() const;
 
  private:
   class Watcher;

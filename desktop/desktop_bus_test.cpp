@@ -28,9 +28,13 @@ class FakeDesktop : public QDBusVirtualObject {
     if (message.member() == "GetSession") {
       return bus.send(message.createReply(QVariant::fromValue(QDBusObjectPath(kSession))));
     }
-    const QDBusVariant dark(1U);
+    const QString key = message.arguments().value(1).toString();
+    if (key == "contrast") {  // too old to know it
+      return bus.send(message.createErrorReply(QDBusError::InvalidArgs, "no such setting"));
+    }
+    const QDBusVariant on(key == "high-contrast" ? QVariant(true) : QVariant(1U));
     return bus.send(
-        message.createReply(QVariant::fromValue(QDBusVariant(QVariant::fromValue(dark)))));
+        message.createReply(QVariant::fromValue(QDBusVariant(QVariant::fromValue(on)))));
   }
 };
 
@@ -79,8 +83,8 @@ TEST_F(DesktopBus, TellsOfADarkLookThatComesLateAndOfTheSession) {
   // The portal runs on this thread and can't answer before the first question is given up.
   const Appearance appearance([&] { ++changes; });
   EXPECT_FALSE(appearance.isDark());
-  EXPECT_TRUE(waitFor([&] { return appearance.isDark(); }));
-  EXPECT_EQ(changes, 1);
+  EXPECT_TRUE(waitFor([&] { return appearance.isDark() && appearance.hasMoreContrast(); }));
+  EXPECT_EQ(changes, 2);
 
   std::vector<SystemEvent> events;
   const SystemEvents following([&](SystemEvent event) { events.push_back(event); });

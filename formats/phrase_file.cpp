@@ -106,12 +106,14 @@ bool first_phrase_line_needs_head(std::string_view text) {
 }
 
 std::vector<CustomPhrase> parse_custom_phrases(std::string_view bytes) {
-  const std::string decoded = decode_phrase_file(bytes);
+  return parse_decoded_phrases(decode_phrase_file(bytes));
+}
+
+std::vector<CustomPhrase> parse_decoded_phrases(std::string_view text) {
   std::vector<CustomPhrase> phrases;
   std::optional<CustomPhrase> open;
-  std::string_view rest = decoded;
   std::string_view line;
-  while (next_text_line(&rest, &line)) {
+  while (next_text_line(&text, &line)) {
     if (line.starts_with(';')) continue;
     if (std::optional<CustomPhrase> head = parse_head(line)) {
       if (open) finish_phrase(std::move(*open), &phrases);

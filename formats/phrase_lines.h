@@ -20,6 +20,8 @@ struct DecodedPhraseFile {
 
 DecodedPhraseFile decode_phrases(std::string_view bytes);
 
+std::vector<CustomPhrase> parse_decoded_phrases(std::string_view text);
+
 bool is_phrase_head(std::string_view line);
 
 // The first of several lines would read as a remark or as the head of another phrase if

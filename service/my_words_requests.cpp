@@ -89,10 +89,15 @@ MyWordList load_my_words(const word_lists::Index& index, std::string_view id) {
   list.words.language = language;
   const bool listed = std::any_of(index.begin(), index.end(),
                                   [id](const WordListInfo& info) { return info.id == id; });
-  std::string text;
-  const std::string path = word_lists::list_path(std::string(id));
-  if (!listed || load_word_list(path, &list.words) || !kolva::platform::file_exists(path))
+  if (!listed) return list;
+  if (const auto stored = word_lists::read_list(std::string(id))) {
+    list.words.words.reserve(stored->words.size() + kMaxMyWordsLines);  // for what comes now
+    list.words = *stored;
     return list;
+  }
+  const std::string path = word_lists::list_path(std::string(id));
+  if (!kolva::platform::file_exists(path)) return list;
+  std::string text;
   list.damaged = true;
   if (kolva::platform::read_file(path, UINT64_MAX, &text)) {
     parse_word_list_contents(word_lists::readable_list(std::move(text), language), &list.words);
@@ -127,7 +132,8 @@ bool store_my_words(std::string_view id, MyWordList* list, word_lists::Index* in
   words.guessed = count([](const WordListEntry& word) { return word.guessed; });
   words.read = words.added = words.words.size() + words.existing_words.size();
   words.existing = words.invalid = 0;
-  if (!word_lists::ensure_directory() || !write_word_list(path, words)) return false;
+  const auto stored = std::make_shared<const ResolvedWordList>(std::move(words));
+  if (!word_lists::ensure_directory() || !word_lists::write_my_list(name, stored)) return false;
   if (!info) {
     auto place = index->begin();
     if (id == kMyEnglishWordListId) {
@@ -138,14 +144,13 @@ bool store_my_words(std::string_view id, MyWordList* list, word_lists::Index* in
     info->id = name;
     info->format = "manual";
   }
-  word_lists::fill_counts(words, info);
+  word_lists::fill_counts(*stored, info);
   info->imported_at = word_lists::local_time_text();
   return true;
 }
 
 WordListError WordListRequests::save_mine(
-    const std::vector<std::pair<std::string_view, MyWordList*>>& lists,
-    const Dictionaries& dictionaries) {
+    const std::vector<std::pair<std::string_view, MyWordList*>>& lists) {
   const bool saved = std::all_of(lists.begin(), lists.end(),
                                  [this](const auto& list) {
                                    return store_my_words(list.first, list.second, &index_);
@@ -160,7 +165,6 @@ WordListError WordListRequests::save_mine(
       kolva::platform::remove_file(word_lists::list_path(std::string(id)));
     }
   }
-  word_lists::apply_locked(dictionaries.pinyin.get(), dictionaries.wubi.get());
   return WordListError::none;
 }
 
@@ -185,7 +189,12 @@ WordListError WordListRequests::preview_or_add_words(const Dictionaries& diction
   append(&chinese.words.words, std::move(resolved.zh_words));
   append(&english.words.words, std::move(resolved.en_words));
   append(&english.words.existing_words, std::move(resolved.en_existing_words));
-  return save_mine(changed, dictionaries);
+  const size_t count = chinese.words.words.size() + english.words.words.size();
+  const WordListError error = save_mine(changed);
+  if (error == WordListError::none) {
+    word_lists::apply_soon(dictionaries.pinyin.get(), dictionaries.wubi.get(), count);
+  }
+  return error;
 }
 
 WordListError WordListRequests::query_words() {
@@ -235,7 +244,11 @@ WordListError WordListRequests::set_reading(const Dictionaries& dictionaries) {
   const int32_t weight = found->weight;
   *found = std::move(resolved.zh_words[0]);
   found->weight = weight;
-  return save_mine({{kMyChineseWordListId, &list}}, dictionaries);
+  const WordListError error = save_mine({{kMyChineseWordListId, &list}});
+  if (error == WordListError::none) {
+    word_lists::apply_locked(dictionaries.pinyin.get(), dictionaries.wubi.get());
+  }
+  return error;
 }
 
 WordListError WordListRequests::remove_words(const Dictionaries& dictionaries) {
@@ -258,8 +271,10 @@ WordListError WordListRequests::remove_words(const Dictionaries& dictionaries) {
     if (removed > 0) changed.emplace_back(id, list);
   }
   if (changed.empty()) return WordListError::not_found;
-  const WordListError error = save_mine(changed, dictionaries);
-  if (error == WordListError::none) forgotten_ = only_removed(std::move(texts));
+  const WordListError error = save_mine(changed);
+  if (error != WordListError::none) return error;
+  word_lists::apply_locked(dictionaries.pinyin.get(), dictionaries.wubi.get());
+  forgotten_ = only_removed(std::move(texts));
   return error;
 }
 

@@ -44,8 +44,8 @@ struct MyWordList {
   bool damaged = false;  // read as far as it could be; the file is set aside when stored
 };
 MyWordList load_my_words(const word_lists::Index& index, std::string_view id);
-// Writes the file and its record in the index, which the caller saves. An empty list
-// loses its record.
+// Takes the words, writes the file and its record in the index, which the caller saves. An
+// empty list loses its record.
 bool store_my_words(std::string_view id, MyWordList* list, word_lists::Index* index);
 
 class WordListRequests {
@@ -75,8 +75,7 @@ class WordListRequests {
   WordListError query_words();
   WordListError set_reading(const Dictionaries& dictionaries);
   WordListError remove_words(const Dictionaries& dictionaries);
-  WordListError save_mine(const std::vector<std::pair<std::string_view, MyWordList*>>& lists,
-                          const Dictionaries& dictionaries);
+  WordListError save_mine(const std::vector<std::pair<std::string_view, MyWordList*>>& lists);
 
   WordListInfo* find(const std::string& id);
   // Texts that stand in no list any more; none when a list can't be read.

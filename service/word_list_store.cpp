@@ -1,8 +1,10 @@
 #include "service/word_list_store.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <cstdio>
+#include <map>
 #include <memory>
 #include <unordered_set>
 #include <utility>
@@ -107,6 +109,40 @@ Index index_from_files() {
   return index;
 }
 
+constexpr size_t kManyWords = 1000;
+std::atomic<bool> applied_regularly = false;
+enum class Waiting { none, old, fresh };
+std::atomic<Waiting> waiting = Waiting::none;
+
+struct KeptList {
+  kolva::platform::FileInfo file;
+  std::shared_ptr<const ResolvedWordList> words;
+};
+
+// By id. The store's lock guards it.
+std::map<std::string, KeptList>& kept_lists() {
+  static std::map<std::string, KeptList> lists;
+  return lists;
+}
+
+void keep(const std::string& id, std::shared_ptr<const ResolvedWordList> words) {
+  KeptList kept{{}, std::move(words)};
+  if (kolva::platform::get_file_info(list_path(id), &kept.file)) {
+    kept_lists()[id] = std::move(kept);
+  } else {
+    kept_lists().erase(id);
+  }
+}
+
+bool is_kept(const std::string& id) {
+  const auto kept = kept_lists().find(id);
+  kolva::platform::FileInfo file;
+  if (kept == kept_lists().end()) return false;
+  const kolva::platform::FileInfo& old = kept->second.file;
+  return kolva::platform::get_file_info(list_path(id), &file) && file.inode == old.inode &&
+         file.device == old.device && file.mtime_ns == old.mtime_ns && file.size == old.size;
+}
+
 }  // namespace
 
 std::mutex& store_mutex() {
@@ -121,6 +157,21 @@ std::string list_path(const std::string& id) {
 }
 
 bool ensure_directory() { return kolva::platform::create_directory(folder()); }
+
+std::shared_ptr<const ResolvedWordList> read_list(const std::string& id) {
+  const bool is_mine = is_my_word_list_id(id);
+  if (is_mine && is_kept(id)) return kept_lists()[id].words;
+  auto list = std::make_shared<ResolvedWordList>();
+  if (!load_word_list(list_path(id), list.get())) return nullptr;
+  if (is_mine) keep(id, list);
+  return list;
+}
+
+bool write_my_list(const std::string& id, std::shared_ptr<const ResolvedWordList> list) {
+  if (!write_word_list(list_path(id), *list)) return false;
+  keep(id, std::move(list));
+  return true;
+}
 
 bool load_index(Index* index) {
   index->clear();
@@ -148,27 +199,47 @@ bool save_index(const Index& index) {
          kolva::platform::write_file_atomically(index_path(), text);
 }
 
+void set_applied_regularly(bool regularly) { applied_regularly = regularly; }
+
+bool words_wait() {
+  Waiting fresh = Waiting::fresh;
+  return !waiting.compare_exchange_strong(fresh, Waiting::old) && fresh == Waiting::old;
+}
+
+void apply_soon(Dict* pinyin, Dict* wubi, size_t own_words) {
+  if (applied_regularly && own_words > kManyWords) {
+    waiting = Waiting::fresh;
+  } else {
+    apply_locked(pinyin, wubi);
+  }
+}
+
 void apply_locked(Dict* pinyin, Dict* wubi) {
+  waiting = Waiting::none;
   Index index;
   load_index(&index);
   ExtensionWords words;
-  std::unordered_set<std::string> switched_on;
+  std::vector<std::shared_ptr<const ResolvedWordList>> switched_on;
   std::vector<std::string> hidden;
   for (const WordListInfo& info : index) {
-    ResolvedWordList list;
-    if (!load_word_list(list_path(info.id), &list)) continue;
-    if (info.enabled) collect_extension_words(list, &words);
-    for (WordListEntry& word : list.words) {
-      if (info.enabled) {
-        switched_on.insert(std::move(word.text));
-      } else {
-        hidden.push_back(std::move(word.text));
-      }
+    const auto list = read_list(info.id);
+    if (!list) continue;
+    if (info.enabled) {
+      collect_extension_words(*list, &words);
+      switched_on.push_back(list);
+    } else {
+      for (const WordListEntry& word : list->words) hidden.push_back(word.text);
     }
   }
   deduplicate_extension_words(&words);
   // A text that stands only in lists that are switched off is hidden everywhere.
-  std::erase_if(hidden, [&](const std::string& text) { return switched_on.contains(text); });
+  if (!hidden.empty()) {
+    std::unordered_set<std::string_view> offered;
+    for (const auto& list : switched_on) {
+      for (const WordListEntry& word : list->words) offered.insert(word.text);
+    }
+    std::erase_if(hidden, [&](const std::string& text) { return offered.contains(text); });
+  }
   std::sort(hidden.begin(), hidden.end());
   hidden.erase(std::unique(hidden.begin(), hidden.end()), hidden.end());
   EnglishLexicon::set_extension(std::move(words.english_words),

@@ -4,14 +4,16 @@
 // one file each, with an index that names them. From here the words of all lists
 // that are switched on go to the dictionaries.
 //
-// Nothing is kept in memory: every call reads "index.json" and writes it back
-// whole. A lost or damaged index is built anew from the list files.
+// Every call reads "index.json" and writes it back whole. A lost or damaged index is
+// built anew from the list files. Only the words of the user's own lists are kept in
+// memory, for as long as their files stay as they are.
 //
 // `apply_word_lists` and `snapshot_word_lists` lock the store themselves. For
 // everything else that touches its files the caller holds `store_mutex()`; who
 // also changes the user's dictionaries takes the user-data mutex first.
 
 #include <cstdint>
+#include <memory>
 #include <mutex>
 #include <nlohmann/json_fwd.hpp>
 #include <string>
@@ -45,6 +47,18 @@ std::mutex& store_mutex();
 bool load_index(Index* index);
 bool save_index(const Index& index);
 void apply_locked(Dict* pinyin, Dict* wubi);
+
+// Telling the dictionaries takes time for every word that there is: too much after each
+// hundred of a long import. Somebody who asks `words_wait` about once a second, and then calls
+// `apply_word_lists`, says so here; `apply_soon` leaves long lists to them.
+void set_applied_regularly(bool regularly);
+bool words_wait();  // and none came since the last question: the import is over
+void apply_soon(Dict* pinyin, Dict* wubi, size_t own_words);
+
+// Null when the file is missing or no list.
+std::shared_ptr<const ResolvedWordList> read_list(const std::string& id);
+// Writes one of the user's own.
+bool write_my_list(const std::string& id, std::shared_ptr<const ResolvedWordList> list);
 
 std::string index_path();
 std::string list_path(const std::string& id);

@@ -85,7 +85,10 @@ struct OwnWindows {
     panel.desktopChanged();
     if (appearanceChanged) appearanceChanged();
   }};
-  CandidatePanel panel{CandidatePanel::Desktop{.isDark = [this] { return appearance.isDark(); }}};
+  CandidatePanel panel{
+      {.isDark = [this] { return appearance.isDark(); },
+       .displayOptions =
+           [this] { return DisplayOptions{.increaseContrast = appearance.hasMoreContrast()}; }}};
   PanelCandidateWindow window{panel};
   PanelStatusIndicator indicator;
 };

@@ -9,6 +9,7 @@
 #include <QElapsedTimer>
 #include <QScreen>
 #include <QTemporaryDir>
+#include <QWidget>
 #include <algorithm>
 #include <cstdio>
 #include <ctime>

@@ -1,5 +1,6 @@
 #include "KolvaIME/panel/candidate_panel.h"
 
+#include <QGuiApplication>
 #include <QPalette>
 
 #include "KolvaIME/panel/screen_space.h"
@@ -16,7 +17,11 @@ RGBColor opaque(const QColor& color) {
           static_cast<uint8_t>(color.blue())};
 }
 
-HighContrastPalette systemColors(const QPalette& palette) {
+HighContrastPalette systemColors(const QPalette& palette, bool dark) {
+  // Qt's own colours stay light on some dark desktops.
+  if (dark && !opaque(palette.color(QPalette::Window)).isDark()) {
+    return {{0, 0, 0}, {255, 255, 255}, {255, 255, 255}, {0, 0, 0}};
+  }
   return {opaque(palette.color(QPalette::Window)), opaque(palette.color(QPalette::WindowText)),
           opaque(palette.color(QPalette::Highlight)),
           opaque(palette.color(QPalette::HighlightedText))};
@@ -88,7 +93,9 @@ void CandidatePanel::relayout() {
   // What should be clear would be black.
   if (!composited_ && pass.theme.background.alpha < 255) pass.theme.background = look.background;
   const Theme theme = pass.theme.forRendering(
-      options.increaseContrast ? std::optional(systemColors(view_.palette())) : std::nullopt);
+      options.increaseContrast ? std::optional(systemColors(QGuiApplication::palette(),
+                                                            desktop_.isDark && desktop_.isDark()))
+                               : std::nullopt);
 
   const auto layOut = [&](const auto& fitGridRows) {
     memory_.prepare(&input, style_);
@@ -155,7 +162,7 @@ void CandidatePanel::updateOverlays() {
 
 // Without a compositor the corners cannot be clear: the window is cut to its shape.
 void CandidatePanel::applyShape() {
-  if (composited_) return view_.clearMask();
+  if (composited_) return view_.setMask({});
   view_.setMask(roundedMask(view_.size(), view_.cornerRadius()));
 }
 
@@ -167,8 +174,7 @@ void CandidatePanel::show(const Rect& caretRect) {
   place();
   if (view_.isVisible()) return;
   applyShape();
-  if (!view_.windowHandle()) view_.winId();
-  if (composited_) startClear(*view_.windowHandle());
+  view_.setTranslucent(composited_);
   view_.show();
   view_.raise();
   updateOverlays();

@@ -104,7 +104,10 @@ TEST_F(CandidatePanelTest, DrawsTheSchemeOfTheDesktop) {
 
   options.increaseContrast = true;
   panel->desktopChanged();
-  EXPECT_EQ(background(), panel->view().palette().color(QPalette::Window));
+  EXPECT_EQ(background(), QColor(Qt::black));
+  dark = false;
+  panel->desktopChanged();
+  EXPECT_EQ(background(), QGuiApplication::palette().color(QPalette::Window));
 }
 
 TEST_F(CandidatePanelTest, WearsASkinAndItsFigures) {

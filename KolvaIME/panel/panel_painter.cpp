@@ -132,14 +132,12 @@ class PanelPainter {
     const QRectF box = path.boundingRect();
     const double band = rowsOfOneThread / pixelScale_;
     if (brush.isOpaque() || box.height() < band) return painter_.fillPath(path, brush);
-    painter_.save();
-    const QRegion whole = painter_.clipRegion();
     for (double y = std::floor(box.top()); y < box.bottom(); y += band) {
-      painter_.setClipRegion(whole);
+      painter_.save();
       painter_.setClipRect(QRectF(box.left() - 1, y, box.width() + 2, band), Qt::IntersectClip);
       painter_.fillPath(path, brush);
+      painter_.restore();
     }
-    painter_.restore();
   }
   void fill(const QPainterPath& path, RGBColor color) { fill(path, QBrush(qtColor(color))); }
 
@@ -148,7 +146,7 @@ class PanelPainter {
             bool struck = false) {
     if (text.empty() || rect.width() <= 0 || rect.height() <= 0) return;
     painter_.save();
-    painter_.setClipRect(rect);
+    painter_.setClipRect(rect, Qt::IntersectClip);
     painter_.setPen(qtColor(color));
     shapedText(text, font)
         .draw(painter_, QPointF(rect.x(), rect.y() + std::round(QFontMetricsF(font).ascent())),

@@ -1,5 +1,6 @@
 #include "KolvaIME/panel/panel_view.h"
 
+#include <QApplication>
 #include <QMouseEvent>
 #include <QPainter>
 #include <QStyle>
@@ -18,14 +19,7 @@ Point at(const QPointF& position) { return {position.x(), position.y()}; }
 
 }  // namespace
 
-CandidatePanelView::CandidatePanelView()
-    : QWidget(nullptr, Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint |
-                           Qt::WindowDoesNotAcceptFocus | Qt::BypassWindowManagerHint) {
-  setAttribute(Qt::WA_TranslucentBackground);
-  setAttribute(Qt::WA_ShowWithoutActivating);
-  setAttribute(Qt::WA_X11DoNotAcceptFocus);
-  setFocusPolicy(Qt::NoFocus);
-  setMouseTracking(true);
+CandidatePanelView::CandidatePanelView() {
   clock_.start();
   sparkleTimer_.setInterval(static_cast<int>(std::lround(sparkleFrameInterval * 1000)));
   sparkleTimer_.callOnTimeout([this] { tickSparkle(); });
@@ -55,9 +49,7 @@ double CandidatePanelView::cornerRadius() const {
   return theme_.skinned ? configured : PanelGlass::windowRadius(surface_, configured);
 }
 
-void CandidatePanelView::paintEvent(QPaintEvent* event) {
-  QPainter painter(this);
-  painter.setClipRegion(event->region());
+void CandidatePanelView::paint(QPainter& painter, const QRegion&) {
   paintPanel(painter, {.layout = layout_,
                        .theme = theme_,
                        .style = style_,
@@ -84,15 +76,18 @@ void CandidatePanelView::setHover(const CandidateHit& hit) {
   redraw(layout_.rect(hover_), 1);
 }
 
-void CandidatePanelView::enterEvent(QEnterEvent* event) {
-  setHover(layout_.hit(at(event->position())));
+bool CandidatePanelView::event(QEvent* event) {
+  if (event->type() == QEvent::Enter) {
+    setHover(layout_.hit(at(static_cast<QEnterEvent*>(event)->position())));
+  } else if (event->type() == QEvent::Leave) {
+    setHover({});
+  }
+  return FloatingWindow::event(event);
 }
 
 void CandidatePanelView::mouseMoveEvent(QMouseEvent* event) {
   setHover(layout_.hit(at(event->position())));
 }
-
-void CandidatePanelView::leaveEvent(QEvent*) { setHover({}); }
 
 // The handlers are copied: a click may replace them while it is handled.
 void CandidatePanelView::mousePressEvent(QMouseEvent* event) {
@@ -142,7 +137,8 @@ void CandidatePanelView::wheelEvent(QWheelEvent* event) {
 void CandidatePanelView::updateSparkle(const std::vector<CandidateItem>& items) {
   const double now = clock_.elapsed() / 1000.0;
   // Qt has no setting for less motion; its animation time of 0 says the same.
-  const bool reducesMotion = style() && !style()->styleHint(QStyle::SH_Widget_Animation_Duration);
+  const bool reducesMotion =
+      !QApplication::style()->styleHint(QStyle::SH_Widget_Animation_Duration);
   sparkle_.show(items, now, reducesMotion);
   sparkleTime_ = sparkle_.time(now);
   if (!sparkle_.isRunning()) {

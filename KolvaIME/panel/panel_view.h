@@ -5,12 +5,12 @@
 
 #include <QElapsedTimer>
 #include <QTimer>
-#include <QWidget>
 #include <functional>
 #include <optional>
 #include <vector>
 
 #include "KolvaIME/adapter/candidate_window.h"
+#include "KolvaIME/panel/floating_window.h"
 #include "KolvaIME/skins/sparkle.h"
 #include "KolvaIME/theme/candidate_style.h"
 #include "KolvaIME/theme/theme.h"
@@ -21,7 +21,7 @@ namespace kolva {
 
 class SkinPictures;
 
-class CandidatePanelView : public QWidget {
+class CandidatePanelView : public FloatingWindow {
  public:
   CandidatePanelView();
 
@@ -41,10 +41,9 @@ class CandidatePanelView : public QWidget {
   const CandidateHit& hover() const { return hover_; }
 
  protected:
-  void paintEvent(QPaintEvent* event) override;
-  void enterEvent(QEnterEvent* event) override;
+  void paint(QPainter& painter, const QRegion& region) override;
+  bool event(QEvent* event) override;
   void mouseMoveEvent(QMouseEvent* event) override;
-  void leaveEvent(QEvent* event) override;
   void mousePressEvent(QMouseEvent* event) override;
   void wheelEvent(QWheelEvent* event) override;
 

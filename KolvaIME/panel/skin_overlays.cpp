@@ -3,60 +3,38 @@
 #include <QBitmap>
 #include <QPainter>
 #include <cmath>
+#include <utility>
 
 #include "KolvaIME/panel/screen_space.h"
 #include "KolvaIME/panel/skin_pictures.h"
-#include "KolvaIME/panel/x11_windows.h"
 
 namespace kolva {
-namespace {
-
-QSurfaceFormat translucent() {
-  QSurfaceFormat format;
-  format.setAlphaBufferSize(8);
-  return format;
-}
-
-}  // namespace
-
-SkinOverlayPanel::SkinOverlayPanel() : store_(this) {
-  setSurfaceType(RasterSurface);
-  setFormat(translucent());
-  setFlags(Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint |
-           Qt::WindowDoesNotAcceptFocus | Qt::BypassWindowManagerHint |
-           Qt::WindowTransparentForInput);
-}
-
 void SkinOverlayPanel::show(const QRect& area, SkinParts parts, bool composited) {
   const QSize size =
       composited && isVisible() ? area.size().expandedTo(geometry().size()) : area.size();
   const QRect frame(area.topLeft(), size);
   if (geometry() != frame) setGeometry(frame);
   if (parts == parts_ && shown_ == area.size() && composited == composited_) return;
-  QRegion changed = covered();
+  const QRegion before = covered();
   parts_ = std::move(parts);
   shown_ = area.size();
-  if (!composited) {
-    cutOut(area.size());
-  } else if (!composited_) {
-    setMask({});
-  }
-  composited_ = composited;
-  if (isExposed()) draw(changed | covered());
+  if (composited != std::exchange(composited_, composited) && composited) setMask({});
+  if (!composited) flat_ = cutOut();
+  update(before | covered());
 }
 
-// Nothing shows through the soft edges then: they take the picture's own colour.
-void SkinOverlayPanel::cutOut(QSize size) {
-  QImage picture(size * devicePixelRatio(), QImage::Format_ARGB32_Premultiplied);
+// Nothing shows through soft edges then: they take the picture's own colour.
+SkinParts SkinOverlayPanel::cutOut() {
+  QImage picture(shown_ * devicePixelRatio(), QImage::Format_ARGB32_Premultiplied);
   picture.fill(Qt::transparent);
   QPainter painter(&picture);
   paintSkinParts(painter, parts_);
   painter.end();
-  const QImage small = picture.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+  const QImage small = picture.scaled(shown_, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
   setMask(QBitmap::fromImage(small.createAlphaMask(Qt::ThresholdDither | Qt::AvoidDither)));
   picture.convertTo(QImage::Format_ARGB32);
   picture.reinterpretAsFormat(QImage::Format_RGB32);
-  parts_ = {{picture, picture.rect(), picture.rect()}};
+  return {{picture, picture.rect(), picture.rect()}};
 }
 
 QRegion SkinOverlayPanel::covered() const {
@@ -69,24 +47,11 @@ QRegion SkinOverlayPanel::covered() const {
   return region & QRect(QPoint(), shown_);
 }
 
-// All parts, which lie in `region`. What it holds is cleared first.
-void SkinOverlayPanel::draw(QRegion region) {
-  if (store_.size() != size()) {
-    store_.resize(size());
-    region = QRect(QPoint(), size());
-  }
-  store_.beginPaint(region);
-  QPainter painter(store_.paintDevice());
+// All parts lie in the region, whose outline would only slow the drawing.
+void SkinOverlayPanel::paint(QPainter& painter, const QRegion&) {
   painter.setClipRect(QRect(QPoint(), shown_));
   painter.scale(1 / devicePixelRatio(), 1 / devicePixelRatio());
-  paintSkinParts(painter, parts_);
-  painter.end();
-  store_.endPaint();
-  store_.flush(region);
-}
-
-void SkinOverlayPanel::exposeEvent(QExposeEvent*) {
-  if (isExposed()) draw(QRect(QPoint(), size()));
+  paintSkinParts(painter, composited_ ? parts_ : flat_);
 }
 
 void SkinOverlays::show(const SkinLook& look, SkinPictures& pictures, const Around& around) {
@@ -130,7 +95,7 @@ bool SkinOverlays::showLayer(SkinLayer layer, const SkinLook& look, SkinPictures
                      static_cast<int>(std::lround(around.cornerRadius * around.scale))),
       around.composited);
   if (panel->isVisible()) return false;
-  if (around.composited) startClear(*panel);
+  panel->setTranslucent(around.composited);
   panel->setVisible(true);
   return true;
 }

@@ -4,13 +4,11 @@
 // one in front, both with decorations. They take no focus and let clicks through. Main
 // thread only.
 
-#include <QBackingStore>
 #include <QRegion>
-#include <QWidget>
-#include <QWindow>
 #include <memory>
 #include <optional>
 
+#include "KolvaIME/panel/floating_window.h"
 #include "KolvaIME/panel/skin_parts.h"
 #include "KolvaIME/skins/skin_geometry.h"
 
@@ -18,34 +16,32 @@ namespace kolva {
 
 class SkinPictures;
 
-// Draws at once and only what changed. While it is shown it never shrinks: it is clear
-// where it shows nothing, and each new size would cost new memory.
-class SkinOverlayPanel : public QWindow {
+// While it is shown it never shrinks: it is clear where it shows nothing.
+class SkinOverlayPanel : public FloatingWindow {
  public:
-  SkinOverlayPanel();
+  SkinOverlayPanel() : FloatingWindow(Qt::WindowTransparentForInput) {}
 
   // What it shows in `area` of the screen. Parts count in device pixels from there.
   void show(const QRect& area, SkinParts parts, bool composited);
   void invalidate() { parts_.clear(); }
 
  protected:
-  void exposeEvent(QExposeEvent* event) override;
+  void paint(QPainter& painter, const QRegion& region) override;
 
  private:
-  void cutOut(QSize size);
+  SkinParts cutOut();
   QRegion covered() const;
-  void draw(QRegion region);
 
-  QBackingStore store_;
   SkinParts parts_;
-  QSize shown_;  // the part of it that may show something
+  SkinParts flat_;  // the same where no compositor runs
+  QSize shown_;     // the part of the window that may show something
   bool composited_ = true;
 };
 
 class SkinOverlays {
  public:
   struct Around {
-    QWidget& window;
+    QWindow& window;
     Rect frame;  // of the window, on the screen like the next two
     Rect monitor;
     std::optional<Rect> caret;

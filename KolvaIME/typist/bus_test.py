@@ -5,6 +5,7 @@
 
 Starts a session bus and an input-method daemon of its own in a scratch folder.
 """
+import json
 import os
 import queue
 import random
@@ -15,6 +16,8 @@ import sys
 import tempfile
 import threading
 import time
+
+from drawn_windows import DrawnWindows
 
 LIMIT = float(os.environ.get("KOLVA_TEST_LIMIT", "60"))  # seconds for anything that must happen
 
@@ -434,42 +437,102 @@ def test_voice(session):
     field.close()
 
 
+def write_settings(session, settings):
+    user = os.path.join(session.environment["KOLVA_HOME"], "Library/Application Support/KolvaIME")
+    os.makedirs(user, exist_ok=True)
+    with open(user + "/default.json", "w") as file:
+        json.dump(settings, file)
+
+
+def pressed(lines):
+    """Of each key that was timed: how long it took and when it was pressed, in seconds."""
+    return [(int(l.split()[1]) / 1e6, int(l.split()[3]) / 1e6)
+            for l in lines if l.startswith("took")]
+
+
+def tell(name, times):
+    times = sorted(times)
+    print(f"{name}: {len(times)} keys, median {times[len(times) // 2] * 1000:.1f} ms, "
+          f"99th percentile {times[len(times) * 99 // 100] * 1000:.1f} ms, "
+          f"longest {times[-1] * 1000:.1f} ms")
+
+
+def processor_time(program):
+    """In ms, of all its threads."""
+    with open(f"/proc/{program}/stat") as stat:
+        return sum(map(int, stat.read().rsplit(")", 1)[1].split()[11:13])) * 10
+
+
+WORDS = ["nihao", "women", "zhongguo", "jintian", "tianqi", "shijie", "pengyou", "xiexie"]
+
+
 def measure_speed(session):
     """Keys one right after the other, so that each waits for the window of the last to
     be drawn. With DISPLAY set it is drawn there, at scale 2."""
-    words = ["nihao", "women", "zhongguo", "jintian", "tianqi", "shijie", "pengyou", "xiexie"]
     environment = {}
     if "KOLVA_BENCH_DISPLAY" in os.environ:
-        # The daemon is found by the display that it was started with.
-        address = subprocess.run(["ibus", "address"], env=session.environment,
-                                 capture_output=True, text=True).stdout.strip()
-        environment = {"IBUS_ADDRESS": address, "DISPLAY": os.environ["KOLVA_BENCH_DISPLAY"], "QT_SCALE_FACTOR": "2",
-                       "KOLVA_CANDIDATES": "window"}
+        environment = own_window(session)
     start = time.monotonic()
     session.start_kolva(**environment)
     print(f"start until selected: {(time.monotonic() - start) * 1000:.0f} ms")
     field = session.field()
-    took = []
-    for word in words * 25:
-        took += [int(l[5:]) for l in field.do(f"time a {word} ") if l.startswith("took")]
-    took.sort()
-    print(f"{len(took)} keys: median {took[len(took) // 2] / 1000:.1f} ms, "
-          f"99th percentile {took[len(took) * 99 // 100] / 1000:.1f} ms, "
-          f"longest {took[-1] / 1000:.1f} ms")
+    tell("answered", [took for word in WORDS * 25
+                      for took, _ in pressed(field.do(f"time a {word} "))])
     program = session.program()
     with open(f"/proc/{program}/smaps_rollup") as memory:
         private = sum(int(l.split()[1]) for l in memory if l.startswith("Private_Dirty"))
     print(f"private memory, files that are only read left out: {private / 1024:.0f} MB")
-
-    def used():
-        with open(f"/proc/{program}/stat") as stat:
-            return sum(map(int, stat.read().rsplit(")", 1)[1].split()[11:13]))
     field.do("blur a")
     time.sleep(2)
-    before = used()
+    before = processor_time(program)
     time.sleep(5)
-    print(f"processor time while nobody types: {(used() - before) * 10} ms in 5 s")
+    print(f"processor time while nobody types: {processor_time(program) - before} ms in 5 s")
     field.close()
+    if environment:
+        measure_drawing(session)
+
+
+def own_window(session):
+    """For a program that draws the candidates itself, at scale 2."""
+    # The daemon is found by the display that it was started with.
+    address = subprocess.run(["ibus", "address"], env=session.environment,
+                             capture_output=True, text=True).stdout.strip()
+    return {"IBUS_ADDRESS": address, "DISPLAY": os.environ["KOLVA_BENCH_DISPLAY"],
+            "QT_SCALE_FACTOR": "2", "KOLVA_CANDIDATES": "window"}
+
+
+def measure_drawing(session):
+    """From a key to the finished drawing of the window that shows its candidates."""
+    windows = DrawnWindows(os.environ["KOLVA_BENCH_DISPLAY"])
+    for name, layout, skin in (("column of nine", "vertical", ""), ("row of nine", "horizontal", ""),
+                               ("column of nine with a skin", "vertical", "ink")):
+        session.kolva.terminate()
+        session.kolva.wait(LIMIT)
+        write_settings(session, {"engine": {"page_size": 9}, "skin": skin,
+                                 "style": {"layout": layout}})
+        session.start_kolva(**own_window(session))
+        field = session.field()
+
+        def drawn(command):
+            """After one key; None when it changed nothing."""
+            _, start = pressed(field.do(command))[0]
+            time.sleep(0.06)
+            end = windows.drawn_after(start)
+            return end and end - start
+        before = processor_time(session.program())
+        keys, grids = [], []
+        for word in WORDS * 8:
+            keys += [drawn(f"time a {letter}") for letter in word]
+            if layout == "horizontal":
+                grids.append(drawn(f"press a {0xFF54}"))  # Down opens the grid
+                field.do(f"key a {0xFF1B} 0 0")
+            field.do(f"key a {0xFF1B} 0 0")  # Escape
+        used = (processor_time(session.program()) - before) / len(keys)
+        tell(f"drawn, {name}", [k for k in keys if k])
+        if grids:
+            tell("drawn, the open grid", [g for g in grids if g])
+        print(f"  processor time of all that happened for a key: {used:.1f} ms")
+        field.close()
 
 
 def test_hold(session):
@@ -524,9 +587,6 @@ def measure_dictation(session):
     field = session.field()
     program = session.program()
 
-    def used():
-        with open(f"/proc/{program}/stat") as stat:
-            return sum(map(int, stat.read().rsplit(")", 1)[1].split()[11:13]))
     for name in ("first", "second", "third"):
         voice = sound.speak("desk")
         time.sleep(0.5)
@@ -537,12 +597,12 @@ def measure_dictation(session):
             field.do("text a")
         shown = time.monotonic() - start
         time.sleep(0.5)
-        before = used()
+        before = processor_time(program)
         time.sleep(3)
-        share = (used() - before) / 3
-        took = [int(l[5:]) for l in field.do("time a n") if l.startswith("took")]
+        share = (processor_time(program) - before) / 30
+        took = pressed(field.do("time a n"))[0][0]
         print(f"{name} dictation: listens after {shown * 1000:.0f} ms, "
-              f"{share:.1f} % of a core while it does; a key takes {took[0] / 1000:.1f} ms")
+              f"{share:.1f} % of a core while it does; a key takes {took * 1000:.1f} ms")
         field.do(f"key a {0xFF1B} 1 0")
         voice.kill()
         field.do("wait")

@@ -4,7 +4,9 @@
 //   field NAME CLIENT [PURPOSE]   a new field of the program CLIENT
 //   focus NAME, blur NAME
 //   type NAME TEXT                characters, each pressed and released
-//   time NAME TEXT                the same, and "took N" microseconds for each press
+//   time NAME TEXT                the same, and "took N since T" for each press:
+//                                 microseconds of the monotonic clock
+//   press NAME SYMBOL             one key, timed like that
 //   key NAME SYMBOL PLACE STATE   one event
 //   click N                       the N-th candidate that the desktop shows, from 0
 //   page down, page up
@@ -117,6 +119,13 @@ void type(Field& field, std::string_view text) {
   }
 }
 
+void time_key(Field& field, guint symbol) {
+  const gint64 start = g_get_monotonic_time();
+  press(field, symbol, 0, 0);
+  say("took " + std::to_string(g_get_monotonic_time() - start) + " since " + std::to_string(start));
+  press(field, symbol, 0, IBUS_RELEASE_MASK);
+}
+
 void run(IBusBus* bus, const std::string& line) {
   std::istringstream words(line);
   std::string command;
@@ -162,11 +171,12 @@ void run(IBusBus* bus, const std::string& line) {
     type(field, std::string_view(line).substr(std::min(line.size(), name.size() + 6)));
   } else if (command == "time") {
     for (const char c : std::string_view(line).substr(std::min(line.size(), name.size() + 6))) {
-      const gint64 start = g_get_monotonic_time();
-      press(field, static_cast<guint>(c), 0, 0);
-      say("took " + std::to_string(g_get_monotonic_time() - start));
-      press(field, static_cast<guint>(c), 0, IBUS_RELEASE_MASK);
+      time_key(field, static_cast<guint>(c));
     }
+  } else if (command == "press") {
+    guint symbol = 0;
+    words >> symbol;
+    time_key(field, symbol);
   } else if (command == "key") {
     guint symbol = 0;
     guint place = 0;

@@ -67,6 +67,13 @@ class Panel {
     message_.callOnTimeout([this, expired = std::move(expired)] { expired(shown_); });
   }
 
+  // Makes the window, with its font, before it is needed.
+  void prepare(State state) {
+    state.mode = Mode::listening;
+    render(state);
+    view_.winId();
+  }
+
   void show(const State& state) {
     if (state.mode == Mode::hidden) {
       frames_.stop();
@@ -252,13 +259,15 @@ class VoiceOverlay : public mivora::VoiceUi {
       }();
       if (!clicked) return;  // stopped
       if (!panel) {
-        if (now.mode == Mode::hidden) return;
         panel = std::make_unique<Panel>(
             desktop, [this] { return read(); },
             [this] {
               if (const auto act = clicked; act && read().mode == Mode::listening) act();
             },
             [this](uint64_t serial) { expire(serial); });
+        // A dictation begins by hiding what was shown before it: the window is made while
+        // the microphone opens.
+        if (now.mode == Mode::hidden) panel->prepare(now);
       }
       panel->show(now);
     }

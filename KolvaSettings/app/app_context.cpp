@@ -155,8 +155,12 @@ AppContext::AppContext(const std::vector<std::string>& arguments) {
   parts_.text->follow(parts_.model);
   makeDataParts(arguments, bundle, dataFolder);
   parts_.words = std::make_shared<WordListsController>(parts_.requester, parts_.staging);
-  parts_.schemes = std::make_shared<SchemeController>(
-      SchemeController::Parts{parts_.model, parts_.schemeTool, parts_.staging});
+  parts_.schemes = std::make_shared<SchemeController>(SchemeController::Parts{
+      parts_.model, parts_.schemeTool, parts_.staging,
+      std::make_shared<SchemeCatalog>(SchemeCatalog::Parts{
+          parts_.schemeTool, parts_.folder,
+          host ? host->url + "/Contents/Resources/data/auxcode" : std::string()}),
+      desktop::openWithDesktop});
   parts_.skins = std::make_shared<SkinController>(
       SkinController::Parts{parts_.model, parts_.skinTool, parts_.staging, parts_.folder,
                             desktop::openWithDesktop, [this] { return appearance_.isDark(); }});
@@ -174,14 +178,21 @@ void AppContext::makeDataParts(const std::vector<std::string>& arguments, const 
       parts_.folder, isFake ? PackApplication() : PackApplication::around(bundle), parts_.version,
       https});
   parts_.packs->opened(arguments);
-  ModelsController::Parts models{parts_.model, parts_.packs, parts_.requester, parts_.folder,
+  const bool canRecognize = isFake || parts_.packs->application().voiceAvailable();
+  ModelsController::Parts models{parts_.model,
+                                 parts_.packs,
+                                 parts_.requester,
+                                 parts_.folder,
                                  isFake || parts_.packs->translatorServerAvailable(),
-                                 isFake || parts_.packs->application().voiceAvailable()};
+                                 canRecognize};
   models.openFolder = desktop::openWithDesktop;
   parts_.models = std::make_shared<ModelsController>(std::move(models));
   parts_.models->connect();
   parts_.learning = std::make_shared<LearningController>(parts_.model, parts_.packs, parts_.models);
   parts_.learning->connect();
+  parts_.voice = std::make_shared<VoiceController>(
+      VoiceController::Parts{parts_.model, parts_.packs, parts_.models, canRecognize});
+  parts_.voice->connect();
 
   parts_.dataFolder = std::make_shared<DataFolderFlow>(dataFolder);
   parts_.backup = std::make_shared<BackupController>(BackupController::Parts{
@@ -212,6 +223,7 @@ void AppContext::makeDataParts(const std::vector<std::string>& arguments, const 
 
 AppContext::~AppContext() {
   parts_.learning->close();
+  parts_.voice->close();
   parts_.packs->close();
   parts_.updates->close();
 }

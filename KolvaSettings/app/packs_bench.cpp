@@ -3,14 +3,12 @@
 #include <benchmark/benchmark.h>
 
 #include <QtCore/QCoreApplication>
-#include <QtCore/QElapsedTimer>
 #include <QtCore/QEventLoop>
-#include <QtCore/QTimer>
-#include <algorithm>
 #include <fstream>
 
 #include "KolvaSettings/app/pack_https.h"
 #include "KolvaSettings/app/test_server.h"
+#include "KolvaSettings/app/turn_watch.h"
 #include "KolvaSettings/logic/packs/model_store.h"
 #include "KolvaSettings/logic/packs/pack_workers.h"
 #include "KolvaSettings/logic/packs/test_release.h"
@@ -44,27 +42,6 @@ double megabytesInUse() {
   }
   return 0;
 }
-
-// The longest time in which the main thread answered nobody, in milliseconds.
-class TurnWatch {
- public:
-  TurnWatch() {
-    last_.start();
-    QObject::connect(&timer_, &QTimer::timeout, &timer_, [this] {
-      longest_ = std::max(longest_, static_cast<double>(last_.nsecsElapsed()) / 1e6 - interval);
-      last_.start();
-    });
-    timer_.setTimerType(Qt::PreciseTimer);
-    timer_.start(interval);
-  }
-  double longest() const { return longest_; }
-
- private:
-  static constexpr int interval = 2;  // milliseconds
-  QTimer timer_;
-  QElapsedTimer last_;
-  double longest_ = 0;
-};
 
 void installFromHttps(benchmark::State& state) {
   static int argc = 1;

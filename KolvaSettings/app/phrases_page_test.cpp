@@ -22,6 +22,9 @@ TEST_F(WindowTest, APhraseIsWrittenInTheEditorAndListed) {
   auto* sheet = window.findChild<Sheet*>("phrase-editor");
   ASSERT_TRUE(sheet && sheet->isVisible());
   auto* code = control<QLineEdit>("phrase-code");
+  QInputMethodQueryEvent inputMethod(Qt::ImEnabled);
+  QCoreApplication::sendEvent(code, &inputMethod);
+  EXPECT_FALSE(inputMethod.value(Qt::ImEnabled).toBool());
   QTest::keyClicks(code, "QM1");
   EXPECT_EQ(code->text(), "qm1");
   QTest::keyClick(code, Qt::Key_Backspace);

@@ -1,4 +1,5 @@
-// Joins the texts of all areas into one file for each language.
+// Joins the texts of all areas into one file for each language, with what is said about
+// scheme packs (formats/scheme_findings.h).
 //
 //   join_texts FOLDER... -- TABLE.tsv...
 //
@@ -11,6 +12,7 @@
 #include <vector>
 
 #include "KolvaSettings/logic/state/json_value.h"
+#include "formats/scheme_findings.h"
 #include "platform/files.h"
 #include "platform/text_lines.h"
 
@@ -62,20 +64,32 @@ int main(int argc, char** argv) {
     }
   }
   JSONValue::Object chinese, english;
+  // Empty when the texts are sound.
+  const auto add = [&](const std::string& key, const std::string& zh, const std::string& en) {
+    if (key.empty() || zh.empty() || en.empty()) {
+      return "a line is a key, a Chinese and an English text";
+    }
+    if (places(zh) != places(en)) return "the texts fill other places";
+    if (!chinese.emplace(key, zh).second) return "there is such a key";
+    english.emplace(key, en);
+    return "";
+  };
+  // What the scheme tool says, too.
+  for (const mivora::SchemeFindingText& text : mivora::scheme_finding_texts()) {
+    const std::string key(text.code);
+    const std::string problem = add(key, std::string(text.zh), std::string(text.en));
+    if (!problem.empty()) return fail(key, problem);
+  }
   for (const std::string& table : tables) {
     std::string bytes;
     if (!kolva::platform::read_file(table, kMostBytes, &bytes))
       return fail(table, "cannot be read");
     std::string_view left = bytes, line;
     for (int number = 1; kolva::platform::next_line(&left, &line); ++number) {
-      const std::string where = table + ":" + std::to_string(number);
-      const std::vector<std::string> texts = columns(line);
-      if (texts.size() != 3 || texts[0].empty() || texts[1].empty() || texts[2].empty()) {
-        return fail(where, "a line is a key, a Chinese and an English text");
-      }
-      if (places(texts[1]) != places(texts[2])) return fail(where, "the texts fill other places");
-      if (!chinese.emplace(texts[0], texts[1]).second) return fail(where, "there is such a key");
-      english.emplace(texts[0], texts[2]);
+      std::vector<std::string> texts = columns(line);
+      if (texts.size() != 3) texts.assign(3, "");
+      const std::string problem = add(texts[0], texts[1], texts[2]);
+      if (!problem.empty()) return fail(table + ":" + std::to_string(number), problem);
     }
   }
   for (const std::string& folder : folders) {

@@ -212,6 +212,8 @@ bool Reader::apply(char32_t character, std::string_view hint) {
     table_.entries.push_back({character, {}, {}});
   }
   AuxCharsEntry& entry = table_.entries[found->second];
+  // Growing by one code at a time takes half of the time of a large table.
+  entry.codes.reserve(std::min(entry.codes.size() + changes_.size(), limits_.max_codes_per_char));
   for (const CodeChange& change : changes_) {
     const auto known = std::find(entry.codes.begin(), entry.codes.end(), change.code);
     if (change.remove) {

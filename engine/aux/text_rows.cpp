@@ -1,5 +1,7 @@
 #include "engine/aux/text_rows.h"
 
+#include <algorithm>
+
 namespace mivora {
 
 TextRows::TextRows(std::string_view text) : rest_(text) {
@@ -23,6 +25,7 @@ bool TextRows::next(TextRow* row) {
 
 std::vector<std::string_view> split(std::string_view text, char separator) {
   std::vector<std::string_view> pieces;
+  pieces.reserve(1 + static_cast<size_t>(std::count(text.begin(), text.end(), separator)));
   while (true) {
     const size_t end = text.find(separator);
     pieces.push_back(text.substr(0, end));

@@ -1,5 +1,5 @@
-// The microphone, through the desktop's sound server. Its library is opened with the
-// first recording: Kolva starts and types without it.
+// The microphone, through the desktop's sound server. Its library is opened when the first
+// microphone is made: without voice input Kolva does without it.
 
 #include <dlfcn.h>
 #include <pulse/pulseaudio.h>
@@ -48,6 +48,7 @@ const Pulse& pulse() {
 // Everything happens on the library's thread, with its lock held.
 class Microphone : public AudioSource {
  public:
+  Microphone() { pulse(); }
   ~Microphone() override { stop(); }
 
   Status start(Sink sink) override {

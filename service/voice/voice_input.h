@@ -30,6 +30,8 @@ struct VoiceListener {
 class VoiceInput {
  public:
   virtual ~VoiceInput() = default;
+  // Does what the first start() would spend time on.
+  virtual void prepare() {}
   // False when people have installed no speech model.
   virtual bool has_detector(const Config& config) = 0;
   virtual void start(int seconds, VoiceListener listener) = 0;

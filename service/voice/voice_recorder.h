@@ -41,6 +41,9 @@ class RecorderInput : public VoiceInput {
  public:
   explicit RecorderInput(AudioSourceFactory source) : source_(std::move(source)) {}
 
+  void prepare() override {
+    if (source_) source_();
+  }
   bool has_detector(const Config& config) override;
   void start(int seconds, VoiceListener listener) override {
     recorder_.start(source_, seconds, std::move(listener));

@@ -45,14 +45,14 @@ void VoiceService::set_plugin_host(plugin::Host* host) {
 
 void VoiceService::start(Sessions sessions, std::shared_ptr<const Config> config) {
   sessions_ = std::move(sessions);
-  update_config(std::move(config));
-  ui_->start([this] {
-    if (const uint32_t session = active_session()) toggle(session);
-  });
   {
     std::lock_guard lock(mutex_);
     stopping_ = false;
   }
+  update_config(std::move(config));
+  ui_->start([this] {
+    if (const uint32_t session = active_session()) toggle(session);
+  });
   thread_ = std::thread([this] { run(); });
 }
 
@@ -80,6 +80,7 @@ void VoiceService::update_config(std::shared_ptr<const Config> config) {
   ui_->set_look(look_of(*config));
   std::lock_guard lock(mutex_);
   config_ = std::move(config);
+  if (config_->voice_enable) post_locked([this] { input_->prepare(); });
 }
 
 // Requests

@@ -6,6 +6,7 @@
 #include "engine/schemes/shuangpin_compiler.h"
 #include "engine/schemes/shuangpin_pack.h"
 #include "engine/schemes/spellings_trie.h"
+#include "formats/scheme_findings.h"
 #include "platform/data_folders.h"
 #include "platform/directories.h"
 #include "platform/files.h"
@@ -23,6 +24,13 @@ constexpr const char* kAuthoringUsage =
     "  kolva-scheme validate <pack folder> [--builtin] [--syllables <file>]\n"
     "  kolva-scheme compile <pack folder> --syllables <file> --output <file>\n"
     "                       [--order bundle|by-syllable] [--builtin]\n";
+
+constexpr const char* kExample =
+    "  可以从现成的方案开始：导出它，解压，再改 / start from a scheme that works: export it, "
+    "unpack\n"
+    "  it and change it\n"
+    "    kolva-scheme export shuangpin xiaohe_shuangpin example.zip\n"
+    "    kolva-scheme export aux wubi example.zip\n";
 
 struct Request {
   bool compile = false;
@@ -79,6 +87,7 @@ void print_report(const SchemeReport& report, const Environment& environment) {
     if (!issue.path.empty()) line += " [" + issue.path + "]";
     for (const std::string& argument : issue.args) line += " " + argument;
     environment.out(line + "\n");
+    explain(issue.code, issue.args, environment);
   }
 }
 
@@ -134,6 +143,12 @@ int compile_layout(const Request& request, const SchemeManifest& manifest, Schem
 
 }  // namespace
 
+void explain(const std::string& code, const std::vector<std::string>& args,
+             const Environment& environment) {
+  const SchemeWords words = scheme_finding_sentence(code, args);
+  if (!words.zh.empty()) environment.err("  " + words.zh + "\n  " + words.en + "\n");
+}
+
 void print_usage(const Environment& environment) {
   environment.err(kAuthoringUsage);
   environment.err(kManagementUsage);
@@ -152,6 +167,9 @@ int run(const std::vector<std::string>& arguments, const Environment& environmen
   std::string error;
   if (!read_scheme_json(request.folder, &text, &error)) {
     environment.out("error " + error + "\n");
+    const SchemeFinding finding = parse_scheme_error(error);
+    explain(finding.code, finding.args, environment);
+    environment.err(kExample);
     return kFailed;
   }
   SchemeManifest manifest;

@@ -24,6 +24,10 @@ int run(const std::vector<std::string>& arguments, const Environment& environmen
 bool is_management_command(const std::string& word);
 int manage(const std::vector<std::string>& arguments, const Environment& environment);
 
+// Says to a person what a finding means, behind what programs read.
+void explain(const std::string& code, const std::vector<std::string>& args,
+             const Environment& environment);
+
 void print_usage(const Environment& environment);  // of all commands
 extern const char* const kManagementUsage;
 

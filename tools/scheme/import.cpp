@@ -145,7 +145,9 @@ bool Import::unpack() {
   if (root_.empty()) return fail("scheme.err_not_package");
   SafeZip zip;
   ZipError why;
-  const auto fail_zip = [&] { return fail("scheme.err_zip", {why.zh.empty() ? why.en : why.zh}); };
+  const auto fail_zip = [&] {
+    return fail("scheme.err_zip", {why.zh.empty() ? why.en : why.zh, why.en});
+  };
   if (!zip.open(zip_, pack_limits(), &why)) return fail_zip();
   uint64_t total = 0;
   for (const ZipEntry& file : zip.files()) total += std::min(file.size, kPackLimit + 1);

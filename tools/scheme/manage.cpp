@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/schemes/shuangpin_pack.h"
+#include "formats/scheme_findings.h"
 #include "formats/scheme_ref.h"
 #include "platform/data_folders.h"
 #include "platform/ordered_json.h"
@@ -40,6 +41,14 @@ int usage(const Environment& environment) {
 
 int answer(const OrderedJson& value, const Environment& environment) {
   environment.out(kolva::platform::json_text(value) + "\n");
+  for (const OrderedJson& issue : value.value("issues", OrderedJson::array())) {
+    explain(issue["key"], issue["args"], environment);
+  }
+  if (value.contains("error_key")) explain(value["error_key"], value["error_args"], environment);
+  if (const SchemeFinding error = parse_scheme_error(value.value("error", ""));
+      !error.code.empty()) {
+    explain(error.code, error.args, environment);
+  }
   return value["ok"].get<bool>() ? 0 : kFailed;
 }
 
@@ -226,7 +235,11 @@ int manage(const std::vector<std::string>& arguments, const Environment& environ
   const std::vector<Entry> entries = list_entries(kind, default_places());
   const Entry* entry = find_entry(entries, words[1]);
   if (!entry || (command == "check" && entry->builtin)) {
-    return refuse("scheme.err_not_found", environment);
+    const int status = refuse("scheme.err_not_found", environment);
+    environment.err(
+        "  kolva-scheme list 会列出所有方案；导入的方案写作 custom:<id>\n"
+        "  kolva-scheme list shows all schemes; an imported one is called custom:<id>\n");
+    return status;
   }
   if (command == "remove") return remove(*entry, environment);
   if (command == "view") {

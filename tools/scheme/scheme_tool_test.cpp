@@ -251,5 +251,33 @@ TEST_F(SchemeToolTest, ChecksAndCompilesForAuthors) {
   }
 }
 
+TEST_F(SchemeToolTest, TellsAuthorsWhatToDo) {
+  const std::string layout = R"({"schema_version": 1, "kind": "shuangpin", "name": "x", )";
+  const std::string codes = R"({"schema_version": 1, "kind": "aux_code", "name": "x", "aux_code":
+      {"alphabet": "ab", "max_code_len": 2, "data": "chars.tsv"}})";
+  const struct {
+    std::string manifest;
+    std::string table;
+    const char* said;
+  } cases[] = {
+      {"{\n\"name\": \"x\",\n}", "", "第 3 行"},
+      {R"({"name": "x", "name": "y"})", "", "“name” is there twice"},
+      {layout + R"("shuangpin": {"alphabet": "ab", "initials": {"zh": "v"}}})", "",
+       "/shuangpin/initials/zh uses the key “v”"},
+      {layout + R"("shuangpin": {"alphabet": "ab", "initials": {"zh": 1}}})", "",
+       "/shuangpin/initials/zh must be one key in quotation marks"},
+      {layout + R"("shuangpin": {"alphabet": "ab", "finals": {"b": "ing"}}})", "",
+       "前面写韵母，后面写键"},
+      {codes, "好\tab\n国 b\n", "(between it and its codes belongs a tab, no blank); 2: 国 b"},
+      {codes, "\xBA\xC3\tab\n", "Line 1 of chars.tsv is not in UTF-8"},
+  };
+  for (const auto& [manifest, table, said] : cases) {
+    write("x/scheme.json", manifest);
+    write("x/chars.tsv", table);
+    run({"validate", folder_ / "x"});
+    EXPECT_THAT(err_, HasSubstr(said)) << out_;
+  }
+}
+
 }  // namespace
 }  // namespace mivora::scheme_tool

@@ -151,6 +151,27 @@ LocalText ModelsController::builtinTitle(const std::string& value) const {
       " · ");
 }
 
+LocalText ModelsController::usingVexa() const {
+  std::vector<LocalText> labels;
+  for (const ModelRole role : {ModelRole::rank, ModelRole::compose, ModelRole::next}) {
+    labels.push_back(choiceLabel(role, shown(role)));
+  }
+  return LocalText::filled("models.now_using_vexa", std::move(labels));
+}
+
+std::optional<LocalText> ModelsController::pluginOwnsVexa() const {
+  const auto rank = RoleValue::plugin(shown(ModelRole::rank));
+  const auto compose = RoleValue::plugin(shown(ModelRole::compose));
+  std::vector<LocalText> labels;
+  if (rank) labels.push_back(label(*rank));
+  if (compose && compose != rank) {
+    if (rank) labels.push_back(LocalText::key("models.name_sep"));
+    labels.push_back(label(*compose));
+  }
+  if (labels.empty()) return {};
+  return LocalText::filled("models.plugin_owns_vexa", {LocalText::joined(std::move(labels), "")});
+}
+
 std::vector<RoleItem> ModelsController::items(ModelRole role) const {
   std::vector<RoleItem> items;
   for (const std::string& value : builtinValues(role)) {

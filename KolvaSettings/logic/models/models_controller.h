@@ -114,6 +114,9 @@ class ModelsController : public Observable, public std::enable_shared_from_this<
   bool canSwitchOn(ModelFeature feature) const;
   LocalText label(const std::string& plugin) const;
   LocalText choiceLabel(ModelRole role, const std::string& value) const;
+  // Who ranks, composes and suggests; and the plugins among those that rank and compose.
+  LocalText usingVexa() const;
+  std::optional<LocalText> pluginOwnsVexa() const;
   std::vector<std::string> translationTargets(const std::string& source) const;  // of the plugin
 
   void choose(ModelRole role, const std::string& value);

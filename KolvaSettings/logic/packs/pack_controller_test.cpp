@@ -132,6 +132,13 @@ TEST_F(Packs, ModelsAreCheckedInstalledAndRefused) {
   serve();
   press(translator);
   EXPECT_EQ(key(packs->translator().note), "mac.packs.unsupported_model");
+  release.addTranslator(3, "weights", "kolva-mt-1", "1.0.1");  // we are 1.0.0
+  release.addGlossaries({"zh-ja"}, 2, "1.0.1");
+  serve();
+  press(translator);
+  press(zhJa);
+  EXPECT_EQ(key(packs->translator().note), "learning.translator_needs_app");
+  EXPECT_EQ(noteOf("zh-ja"), "learning.not_found");
   release.addTranslator(3, "weights");
   serve();
   press(translator);

@@ -115,11 +115,13 @@ struct TestRelease {
   }
 
   void addTranslator(uint32_t version, const std::string& model,
-                     const std::string& prompt = "kolva-mt-1") {
+                     const std::string& prompt = "kolva-mt-1", const std::string& minApp = "") {
     addFile("translator/", "translator/v" + std::to_string(version) + "/", "m.gguf", model);
     list("translator/", "translator.json",
-         JSONValue::Object{
-             {"version", version}, {"prompt", prompt}, {"model", entry("m.gguf", model)}});
+         JSONValue::Object{{"version", version},
+                           {"prompt", prompt},
+                           {"min_app", minApp},
+                           {"model", entry("m.gguf", model)}});
   }
 
   void addVoice(VoiceModelKind kind, uint32_t version) {

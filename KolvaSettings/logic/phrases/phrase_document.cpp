@@ -46,7 +46,7 @@ PhraseDocument::PhraseDocument(const std::optional<std::string>& file) {
   }
   size_t count = 0;
   for (Block& block : blocks_) {
-    auto phrases = mivora::parse_custom_phrases(block.lines);
+    auto phrases = mivora::parse_decoded_phrases(block.lines);
     if (phrases.empty()) continue;
     block.phrase = std::move(phrases[0]);
     block.isBeyond = count++ >= mivora::kMaxPhrases;

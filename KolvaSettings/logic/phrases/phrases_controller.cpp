@@ -38,14 +38,14 @@ Result<Contents, PhraseProblem> readContents(const std::string& folder) {
 
 Result<Contents, PhraseProblem> changeFile(
     const std::string& folder,
-    const std::function<std::optional<PhraseProblem>(PhraseDocument&)>& change,
+    const std::function<std::optional<PhraseProblem>(PhraseDocument&, const Phrases&)>& change,
     const std::function<void()>& beforeReplace) {
   const auto file = PhraseFile::readOwn(folder);
   if (!file) return file.error();
   PhraseDocument document(*file);
   if (!document.lossless()) return unreadable(folder);
   const Phrases old = document.phrases();
-  if (const auto problem = change(document)) return *problem;
+  if (const auto problem = change(document, old)) return *problem;
   Phrases now = document.phrases();
   const Phrases beyond = document.beyondLimit();
   if (now == old) return Contents{std::make_shared<const Phrases>(std::move(now)), beyond.size()};
@@ -58,7 +58,8 @@ Result<Contents, PhraseProblem> changeFile(
   if (bytes.size() > PhraseFile::maxBytes) {
     return PhraseProblem::of("mac.phrases.file_too_large", {PhraseFile::path(folder)});
   }
-  if (!mivora::decode_phrases(bytes).lossless || mivora::parse_custom_phrases(bytes) != now) {
+  const auto readBack = mivora::decode_phrases(bytes);
+  if (!readBack.lossless || mivora::parse_decoded_phrases(readBack.text) != now) {
     return PhraseProblem::of("mac.phrases.unstorable");
   }
   const auto replaced = PhraseFile::replace(
@@ -78,9 +79,8 @@ struct ImportCount {
 };
 
 // Adds what isn't there yet.
-void merge(const Phrases& found, PhraseDocument* document, ImportCount* count) {
+void merge(const Phrases& found, const Phrases& old, PhraseDocument* document, ImportCount* count) {
   std::set<std::pair<std::string, std::string>> known;
-  const Phrases old = document->phrases();
   for (const CustomPhrase& phrase : old) known.emplace(phrase.code, phrase.text);
   for (const CustomPhrase& phrase : found) {
     if (known.contains({phrase.code, phrase.text})) continue;
@@ -225,20 +225,20 @@ Task<void> PhrasesController::saveEditor() {
   const auto phrase = editor_->phrase();
   std::optional<PhraseProblem> problem;
   if (phrase) {
-    auto writing = write([phrase = *phrase, original = editor_->original](
-                             PhraseDocument& document) -> std::optional<PhraseProblem> {
-      const Phrases phrases = document.phrases();
-      if (original) {
-        const auto index = original->findIn(phrases);
-        if (!index) return PhraseProblem::changed();
-        document.replace(*index, phrase);
-      } else if (phrases.size() >= mivora::kMaxPhrases) {
-        return PhraseProblem::full();
-      } else {
-        document.append(phrase);
-      }
-      return {};
-    });
+    auto writing = write(
+        [phrase = *phrase, original = editor_->original](
+            PhraseDocument& document, const Phrases& phrases) -> std::optional<PhraseProblem> {
+          if (original) {
+            const auto index = original->findIn(phrases);
+            if (!index) return PhraseProblem::changed();
+            document.replace(*index, phrase);
+          } else if (phrases.size() >= mivora::kMaxPhrases) {
+            return PhraseProblem::full();
+          } else {
+            document.append(phrase);
+          }
+          return {};
+        });
     const auto written = co_await writing;
     problem = written;
   } else {
@@ -261,8 +261,8 @@ void PhrasesController::askRemove(size_t index) {
   prompt_ = Prompt{LocalText::key("phrases.remove_confirm", {},
                                   {{"phrase", PhraseMessages::row(target.phrase)}}),
                    "phrases.remove", [this, target] {
-                     writeOrReport([target](PhraseDocument& document) {
-                       const auto at = target.findIn(document.phrases());
+                     writeOrReport([target](PhraseDocument& document, const Phrases& phrases) {
+                       const auto at = target.findIn(phrases);
                        if (at) document.remove(*at);
                        return at ? std::nullopt : std::optional(PhraseProblem::changed());
                      });
@@ -281,8 +281,8 @@ void PhrasesController::askClear() {
         "\n\n");
   }
   prompt_ = Prompt{std::move(text), "phrases.clear", [this, expected = phrases_] {
-                     writeOrReport([expected](PhraseDocument& document) {
-                       const bool isSame = document.phrases() == *expected;
+                     writeOrReport([expected](PhraseDocument& document, const Phrases& phrases) {
+                       const bool isSame = phrases == *expected;
                        if (isSame) document.removeAll();
                        return isSame ? std::nullopt : std::optional(PhraseProblem::changed());
                      });
@@ -309,12 +309,12 @@ Task<void> PhrasesController::importFile(std::string path) {
   }
   if (!canChange()) co_return;
   const auto count = std::make_shared<ImportCount>();
-  auto writing =
-      write([phrases = *found, count](PhraseDocument& document) -> std::optional<PhraseProblem> {
-        *count = {.read = phrases->size()};
-        merge(*phrases, &document, count.get());
-        return {};
-      });
+  auto writing = write([found = *found, count](PhraseDocument& document,
+                                               const Phrases& old) -> std::optional<PhraseProblem> {
+    *count = {.read = found->size()};
+    merge(*found, old, &document, count.get());
+    return {};
+  });
   const auto problem = co_await writing;
   if (problem) {
     report("phrases.error_save", *problem);

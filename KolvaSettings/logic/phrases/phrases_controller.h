@@ -68,8 +68,8 @@ class PhrasesController : public Observable,
   std::function<void()> beforeReplace;
 
  private:
-  // Changes the document; the problem when it can't.
-  using Change = std::function<std::optional<PhraseProblem>(PhraseDocument&)>;
+  // Changes the document, which holds these phrases; the problem when it can't.
+  using Change = std::function<std::optional<PhraseProblem>(PhraseDocument&, const Phrases&)>;
 
   Task<std::optional<PhraseProblem>> write(Change change);
   Task<void> writeOrReport(Change change);

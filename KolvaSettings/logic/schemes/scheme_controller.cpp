@@ -2,75 +2,52 @@
 
 #include <algorithm>
 
+#include "KolvaSettings/logic/schemes/scheme_text.h"
 #include "KolvaSettings/logic/texts/one_line.h"
-#include "formats/scheme_ref.h"
 
 namespace kolva::settings {
 namespace {
 
-using Answer = std::optional<JSONValue>;
+constexpr size_t kLongestFact = 60;
 
-bool isTrue(const JSONValue& object, const char* key) {
-  const JSONValue* value = object.member(key);
-  return value && value->boolValue().value_or(false);
-}
-
-Answer answerOf(const std::optional<HelperOutput>& output) {
-  return output ? JSONValue::parsed(output->output) : std::nullopt;
-}
-
-std::string titleKey(SchemeKind kind, const std::string& id) {
-  return kind == SchemeKind::aux ? "advanced.aux_code_scheme_" + id : ShuangpinChoice::titleKey(id);
-}
-
-// A finding of the tool: its code is the key of a text with room for the details.
-LocalText finding(const std::string& code, const JSONValue* details) {
-  std::string joined;
-  if (details && details->arrayValue()) {
-    for (const JSONValue& one : *details->arrayValue()) {
-      if (!one.stringValue()) continue;
-      joined += (joined.empty() ? "" : ", ") + oneLine(*one.stringValue());
-    }
+SchemeRow::Tone toneOf(SchemeEntry::State state) {
+  switch (state) {
+    case SchemeEntry::State::ok:
+    case SchemeEntry::State::notChecked:
+      return SchemeRow::Tone::plain;
+    case SchemeEntry::State::failed:
+      return SchemeRow::Tone::error;
+    default:
+      return SchemeRow::Tone::warning;
   }
-  return LocalText::key(code.empty() ? "scheme.err_load_failed" : code, {joined});
 }
 
-LocalText importFailure(const std::optional<HelperOutput>& output, const Answer& answer) {
-  constexpr const char* kKey = "scheme.import_failed";
-  if (!answer) {
-    const std::string said = output ? oneLine(output->message) : "";
-    return LocalText::key(kKey, {said.empty() ? "?" : said});
+std::string factsOf(const SchemeEntry& entry, const UIStrings& strings) {
+  std::string facts;
+  const std::pair<const char*, const std::string&> all[] = {{"scheme.col_version", entry.version},
+                                                            {"scheme.col_author", entry.author},
+                                                            {"scheme.col_license", entry.license}};
+  for (const auto& [label, value] : all) {
+    if (value.empty()) continue;
+    facts += (facts.empty() ? "" : " · ") + strings(label) + " " + oneLine(value, kLongestFact);
   }
-  const JSONValue* issues = answer->member("issues");
-  if (issues && issues->arrayValue()) {
-    for (const JSONValue& issue : *issues->arrayValue()) {
-      if (!isTrue(issue, "error")) continue;
-      return LocalText::filled(kKey, {finding(issue.text("key"), issue.member("args"))});
-    }
-  }
-  return LocalText::filled(kKey,
-                           {finding(answer->text("error_key"), answer->member("error_args"))});
-}
-
-std::optional<SchemeEntry> readEntry(SchemeKind kind, const JSONValue& value) {
-  SchemeEntry entry;
-  entry.kind = kind;
-  entry.ref = value.text("ref");
-  if (entry.ref.empty()) return {};
-  const std::string label = value.text("label_key");
-  const std::string name = oneLine(value.text("name"));
-  const std::string english = oneLine(value.text("name_en"));
-  entry.name = !label.empty()
-                   ? LocalText::key(label)
-                   : LocalText::byLanguage(LocalText::literal(name),
-                                           LocalText::literal(english.empty() ? name : english));
-  entry.canDelete = isTrue(value, "can_delete");
-  entry.canExport = isTrue(value, "can_export");
-  entry.selectable = isTrue(value, "selectable");
-  return entry;
+  return facts;
 }
 
 }  // namespace
+
+SchemeController::SchemeController(Parts parts)
+    : parts_(std::move(parts)), watching_(parts_.catalog->subscribe([this] { changed(); })) {}
+
+std::string SchemeController::inUse(SchemeKind kind) const {
+  return parts_.model->string(settingOf(kind));
+}
+
+const SchemeEntry* SchemeController::find(SchemeKind kind, const std::string& ref) const {
+  const auto& entries = catalog().entries(kind);
+  const auto found = std::ranges::find(entries, ref, &SchemeEntry::ref);
+  return found == entries.end() ? nullptr : &*found;
+}
 
 void SchemeController::setWorking(bool isWorking) {
   isWorking_ = isWorking;
@@ -87,184 +64,122 @@ void SchemeController::dismissMessage() {
   changed();
 }
 
-std::vector<SchemeController::Choice> SchemeController::choices(SchemeKind kind) const {
-  std::vector<Choice> choices;
-  for (const std::string& id : builtInSchemes(kind)) {
-    choices.push_back({id, LocalText::key(titleKey(kind, id))});
-  }
-  for (const SchemeEntry& entry : entries_) {
-    if (entry.kind != kind || !entry.canDelete || !entry.selectable) continue;
-    choices.push_back({entry.ref, entry.name});
-  }
-  const std::string stored = parts_.model->string(settingOf(kind));
-  const bool isKnown = std::any_of(choices.begin(), choices.end(),
-                                   [&](const Choice& choice) { return choice.ref == stored; });
-  if (!isKnown && !stored.empty()) {
-    mivora::SchemeRef ref;
-    const bool isRef = mivora::parse_scheme_ref(stored, &ref);
-    choices.push_back({stored, LocalText::key("scheme.missing_row", {isRef ? ref.id : stored})});
-  }
-  return choices;
-}
-
-std::optional<SchemeEntry> SchemeController::chosen(SchemeKind kind) const {
-  const std::string stored = parts_.model->string(settingOf(kind));
-  for (const SchemeEntry& entry : entries_) {
-    if (entry.kind == kind && entry.ref == stored) return entry;
-  }
-  return {};
-}
-
 Task<void> SchemeController::load() {
   const auto self = shared_from_this();
-  if (!parts_.tool) co_return;
-  const int number = ++listing_;
-  auto run = parts_.tool->run({"list"});
-  const std::optional<HelperOutput> output = co_await run;
-  const Answer answer = answerOf(output);
-  if (number != listing_ || !answer || !isTrue(*answer, "ok")) co_return;
-  entries_.clear();
-  for (const SchemeKind kind : allSchemeKinds) {
-    const JSONValue* list = answer->member(word(kind));
-    if (!list || !list->arrayValue()) continue;
-    for (const JSONValue& value : *list->arrayValue()) {
-      if (auto entry = readEntry(kind, value)) entries_.push_back(std::move(*entry));
-    }
-  }
-  changed();
+  auto loaded = parts_.catalog->load();
+  co_await loaded;
+  parts_.catalog->reloadKeyboard();
 }
 
-Task<void> SchemeController::importPack(std::string path) {
-  const auto self = shared_from_this();
-  if (!isReady() || held_ || question_) co_return;
-  setWorking(true);
-  auto staging =
-      on_worker([area = parts_.staging, path] { return area->stage(path, largestPackage); });
-  const auto staged = co_await staging;
-  if (staged) {
-    auto import = runImport(*staged, "");
-    co_await import;
-  } else {
-    tell(LocalText::filled("scheme.import_failed", {LocalText::failure(staged.error())}));
-  }
-  setWorking(false);
+std::optional<SchemeEntry> SchemeController::chosen() const {
+  const auto selected = selected_.find(tab_);
+  const SchemeEntry* entry = selected == selected_.end() ? nullptr : find(tab_, selected->second);
+  if (!entry) entry = find(tab_, inUse(tab_));
+  if (entry) return *entry;
+  const auto& all = catalog().entries(tab_);
+  return all.empty() ? std::nullopt : std::optional(all.front());
 }
 
-Task<void> SchemeController::runImport(StagingArea::Item package, std::string mode) {
+std::vector<SchemeRow> SchemeController::rows(const UIStrings& strings) const {
+  std::vector<SchemeRow> rows;
+  const std::string used = inUse(tab_);
+  for (const SchemeEntry& entry : catalog().entries(tab_)) {
+    rows.push_back({entry.ref, SchemeText::name(entry).resolve(strings),
+                    SchemeText::source(entry).resolve(strings), factsOf(entry, strings),
+                    SchemeText::state(entry).resolve(strings), toneOf(entry.state),
+                    entry.ref == used});
+  }
+  return rows;
+}
+
+SchemeController::Details SchemeController::details(const UIStrings& strings) const {
+  const auto entry = chosen();
+  if (!entry) return {strings("scheme.details_none")};
+  if (shown_ && shown_->ref == entry->ref) return {shown_->text.resolve(strings), shown_->isTable};
+  return {SchemeText::details(*entry).resolve(strings)};
+}
+
+std::string SchemeController::exportName() const {
+  const auto entry = chosen();
+  return (entry ? entry->packID : "scheme") + ".zip";
+}
+
+Task<void> SchemeController::open(SchemeKind kind) {
   const auto self = shared_from_this();
-  std::vector<std::string> arguments = {"import", package.path};
-  if (!mode.empty()) arguments.push_back(mode);
-  auto run = parts_.tool->run(arguments);
-  const std::optional<HelperOutput> output = co_await run;
-  const Answer answer = answerOf(output);
-  const std::string free = answer ? answer->text("free_id") : "";
-  if (mode.empty() && !free.empty() && isTrue(*answer, "id_taken")) {
-    held_ = package;
-    question_ = {Question::Kind::exists,
-                 {},
-                 LocalText::key("scheme.import_exists_sheet", {answer->text("id"), free})};
-    changed();
-    co_return;
-  }
-  parts_.staging->discard(package);
-  if (!answer || output->status != 0 || !isTrue(*answer, "ok")) {
-    tell(importFailure(output, answer));
-    co_return;
-  }
-  const SchemeKind kind = answer->text("kind") == "aux" ? SchemeKind::aux : SchemeKind::shuangpin;
-  const std::string ref = answer->text("ref");
-  const bool wasInUse = parts_.model->string(settingOf(kind)) == ref;
+  selected_.clear();
+  isManaging_ = true;
+  show(kind);
   auto loaded = load();
   co_await loaded;
-  parts_.model->set(ConfigKey(settingOf(kind)), ref);
-  auto saved = parts_.model->flush();
-  co_await saved;
-  if (wasInUse) {  // the setting is the same, its files are not
-    auto reloaded = parts_.model->reloadFiles();
-    co_await reloaded;
-  }
-  tell(LocalText::key("scheme.import_done", {answer->text("id")}));
 }
 
-Task<void> SchemeController::answerExists(std::string mode) {
-  const auto self = shared_from_this();
-  if (!question_ || question_->kind != Question::Kind::exists || !held_) co_return;
-  question_.reset();
-  const StagingArea::Item package = *std::exchange(held_, {});
-  if (mode.empty()) {
-    parts_.staging->discard(package);
-    changed();
-    co_return;
-  }
-  setWorking(true);
-  auto import = runImport(package, mode);
-  co_await import;
-  setWorking(false);
-}
-
-Task<void> SchemeController::exportChosen(SchemeKind kind, std::string path) {
-  const auto self = shared_from_this();
-  const std::optional<SchemeEntry> entry = chosen(kind);
-  if (!isReady() || !entry || !entry->canExport) co_return;
-  setWorking(true);
-  const auto slot = parts_.staging->slot("pack.zip");
-  std::string error = "scheme.err_export_write";
-  if (slot) {
-    auto run = parts_.tool->run({"export", std::string(word(kind)), entry->ref, slot->path});
-    const std::optional<HelperOutput> output = co_await run;
-    const Answer answer = answerOf(output);
-    if (!answer || !isTrue(*answer, "ok")) {
-      if (answer) error = answer->text("error_key");
-      parts_.staging->discard(*slot);
-    } else if (parts_.staging->deliver(*slot, path)) {
-      error.clear();
-    }
-  }
-  isWorking_ = false;
-  tell(error.empty() ? LocalText::key("scheme.export_done", {path}) : finding(error, nullptr));
-}
-
-void SchemeController::askRemove(SchemeKind kind) {
-  const std::optional<SchemeEntry> entry = chosen(kind);
-  if (question_ || !isReady() || !entry || !entry->canDelete) return;
-  const LocalText fallback = LocalText::key(titleKey(kind, std::string(fallbackRef(kind))));
-  question_ = {Question::Kind::remove, *entry,
-               LocalText::filled("scheme.delete_in_use", {entry->name, fallback})};
+void SchemeController::close() {
+  isManaging_ = false;
   changed();
 }
 
-Task<void> SchemeController::answerRemove(bool yes) {
-  const auto self = shared_from_this();
-  if (!question_ || question_->kind != Question::Kind::remove) co_return;
-  const SchemeEntry entry = std::exchange(question_, {})->entry;
+void SchemeController::show(SchemeKind tab) {
+  tab_ = tab;
+  shown_.reset();
   changed();
-  if (!yes || !isReady()) co_return;
-  setWorking(true);
-  auto removed = remove(entry);
-  co_await removed;
-  setWorking(false);
 }
 
-Task<void> SchemeController::remove(SchemeEntry entry) {
+void SchemeController::select(const std::string& ref) {
+  selected_[tab_] = ref;
+  shown_.reset();
+  changed();
+}
+
+Task<std::optional<JSONValue>> SchemeController::run(std::vector<std::string> arguments) {
   const auto self = shared_from_this();
-  const char* setting = settingOf(entry.kind);
-  const std::string fallback(fallbackRef(entry.kind));
-  if (parts_.model->string(setting) == entry.ref) {  // the settings let go of it first
-    const int failures = parts_.model->failedSaves();
-    parts_.model->set(ConfigKey(setting), fallback);
-    auto saved = parts_.model->flush();
-    co_await saved;
-    if (parts_.model->failedSaves() != failures || parts_.model->string(setting) != fallback) {
-      co_return;
-    }
-  }
-  auto run = parts_.tool->run({"remove", std::string(word(entry.kind)), entry.ref});
-  const std::optional<HelperOutput> output = co_await run;
-  const Answer answer = answerOf(output);
+  auto running = parts_.tool->run(std::move(arguments));
+  const std::optional<HelperOutput> output = co_await running;
+  auto answer = output ? JSONValue::parsed(output->output) : std::nullopt;
+  if (answer && answer->member("ok")) co_return answer;
+  const std::string said = output ? oneLine(output->message, SchemeText::mostCharacters) : "";
+  tell(LocalText::key("mac.scheme.tool_failed", {said.empty() ? "?" : said}));
+  co_return std::nullopt;
+}
+
+Task<void> SchemeController::recheck() {
+  const auto self = shared_from_this();
+  const auto entry = chosen();
+  if (!parts_.tool || !entry || entry->builtin || isWorking_) co_return;
+  const SchemeKind kind = tab_;
+  setWorking(true);
+  auto checking = run({"check", std::string(word(kind)), entry->ref});
+  const auto answer = co_await checking;
   auto loaded = load();
   co_await loaded;
-  if (!answer || !isTrue(*answer, "ok")) {
-    tell(finding(answer ? answer->text("error_key") : "scheme.err_delete", nullptr));
+  if (answer) {
+    selected_[kind] = entry->ref;
+    shown_ = {entry->ref, SchemeText::recheck(*answer), false};
+  }
+  setWorking(false);
+}
+
+Task<void> SchemeController::view() {
+  const auto self = shared_from_this();
+  const auto entry = chosen();
+  if (!parts_.tool || !entry || isWorking_) co_return;
+  const SchemeKind kind = tab_;
+  setWorking(true);
+  auto viewing = run({"view", std::string(word(kind)), entry->ref});
+  const auto answer = co_await viewing;
+  if (answer) {
+    selected_[kind] = entry->ref;
+    shown_ = {entry->ref,
+              kind == SchemeKind::aux ? SchemeText::table(*answer) : SchemeText::keyMap(*answer),
+              true};
+  }
+  setWorking(false);
+}
+
+void SchemeController::openChosenFolder() {
+  const auto entry = chosen();
+  if (!entry || !entry->folder.starts_with('/')) return;
+  if (!parts_.openFolder(entry->folder)) {
+    tell(LocalText::key("mac.scheme.folder_failed", {entry->folder}));
   }
 }
 

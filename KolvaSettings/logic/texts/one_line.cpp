@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "platform/encodings.h"
+#include "platform/graphemes.h"
 
 namespace kolva::settings {
 namespace {
@@ -33,6 +34,14 @@ std::string oneLine(std::string_view text) {
   size_t start = 0;
   while (start < line.size() && isSpace(line[start])) ++start;
   return platform::utf16_to_utf8(line.substr(start));
+}
+
+std::string oneLine(std::string_view text, size_t most) {
+  std::string line = oneLine(text);
+  if (line.size() <= most) return line;
+  const auto characters = platform::graphemes(line);
+  if (characters.size() <= most) return line;
+  return line.substr(0, static_cast<size_t>(characters[most].data() - line.data())) + "…";
 }
 
 }  // namespace kolva::settings

@@ -37,7 +37,6 @@ void addPreview(const PageParts& parts, Card& card) {
 
 void addTranslationCard(const PageParts& parts, Page& page) {
   const auto learning = parts.learning;
-  const auto models = parts.models;
   const auto model = parts.model;
   const auto text = parts.text;
   Card& card = page.card(parts.say("learning.card_translation"));
@@ -66,11 +65,7 @@ void addTranslationCard(const PageParts& parts, Page& page) {
               model->featureBinding(LearningKeys::translator))
       .enabled([model] { return model->isEnabled(LearningKeys::translator); })
       .anchor("translator-switch");
-  card.note([models, text] {
-    const std::string name =
-        text->tr(models->choiceLabel(ModelRole::translate, models->shown(ModelRole::translate)));
-    return text->format("models.now_using", {name});
-  });
+  addModelInUse(parts, card, ModelRole::translate);
   card.note(parts.say("learning.translator_card_failed"), NoteKind::warning).shown([learning] {
     return learning->failed();
   });
@@ -127,12 +122,32 @@ void addPacksCard(const PageParts& parts, Page& page) {
                      [packs] { return packs->ready() && packs->canCheckAll(); }}});
 }
 
+void addTranslatorModel(const PageParts& parts, Card& card) {
+  const auto packs = parts.packs;
+  const auto learning = parts.learning;
+  const auto text = parts.text;
+  const PackSubject subject = PackSubject::translator();
+  addButtons(card, parts.say("models.row_translator"),
+             [packs, learning, text] {
+               return text->tr(learning->isTesting() ? LocalText::key("learning.translator_testing")
+                                                     : packs->translator().status());
+             },
+             {{[packs, text] { return text->tr(packs->translator().button().title()); },
+               [packs, subject] { packs->press(subject); },
+               [learning] { return learning->canPressTranslator(); }},
+              {parts.say("learning.remove"), [packs, subject] { packs->askRemove(subject); },
+               [learning] { return learning->canRemoveTranslator(); },
+               [packs] { return packs->translator().canRemove(); }}})
+      .shown([packs] { return packs->ready(); })
+      .anchor("translator-builtin");
+}
+
 void addTranslatorCard(const PageParts& parts, Page& page) {
   const auto model = parts.model;
   const auto text = parts.text;
   const auto packs = parts.packs;
   Card& card = page.card(parts.say("learning.card_translator_builtin"));
-  addModelRow(parts, card, PackSubject::translator()).anchor("translator-builtin");
+  addTranslatorModel(parts, card);
   card.choice(
           parts.say("learning.translator_device"), {},
           [model, text] {

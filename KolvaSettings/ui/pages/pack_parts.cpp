@@ -53,38 +53,14 @@ void addPackProblem(const PageParts& parts, Card& card) {
   });
 }
 
-Row& addModelRow(const PageParts& parts, Card& card, const PackSubject& subject,
-                 std::vector<RowButton> more) {
-  const auto packs = parts.packs;
-  const auto learning = parts.learning;
-  const auto text = parts.text;
-  const bool translates = subject == PackSubject::translator();
-  const auto model = [packs, subject] { return packs->card(subject); };
-  const char* title = translates                              ? "models.row_translator"
-                      : subject.model == VoiceModelKind::qwen ? "models.row_qwen"
-                                                              : "models.row_sensevoice";
-  std::vector<RowButton> buttons = std::move(more);
-  buttons.push_back({[model, text] { return model() ? text->tr(model()->button().title()) : ""; },
-                     [packs, subject] { packs->press(subject); },
-                     [model, learning, translates] {
-                       return model() &&
-                              (translates ? learning->canPressTranslator()
-                                          : model()->button().kind != PackButton::Kind::checking);
-                     }});
-  buttons.push_back(
-      {parts.say("learning.remove"), [packs, subject] { packs->askRemove(subject); },
-       [learning, translates] { return !translates || learning->canRemoveTranslator(); },
-       [model] { return model() && model()->canRemove(); }});
-  return addButtons(
-             card, parts.say(title),
-             [model, learning, text, translates] {
-               if (translates && learning->isTesting()) {
-                 return text->tr("learning.translator_testing");
-               }
-               return model() ? text->tr(model()->status()) : std::string();
-             },
-             std::move(buttons))
-      .shown([packs, model] { return packs->ready() && model(); });
+void addModelInUse(const PageParts& parts, Card& card, ModelRole role) {
+  const auto models = parts.models;
+  card.button([models, text = parts.text, role] { return text->tr(models->usingText(role)); }, {},
+              parts.say("models.change_model"),
+              [router = parts.router, role] {
+                router->show(SettingsPage::models, "model-" + std::string(roleName(role)));
+              });
+  addRoleNotes(parts, card, role, [models, role] { return models->usingHints(role); });
 }
 
 void addRoleNotes(const PageParts& parts, Card& card, ModelRole role,
@@ -131,14 +107,10 @@ Row& addOfflineRow(const PageParts& parts, Page& page, Card& card, PackImportPla
                      {parts.say("offline.import"), choose, std::move(enabled)}});
 }
 
-void askAboutModels(const PageParts& parts, Page& page) {
+void showModels(const PageParts& parts, Page& page) {
   askWhile(&page, *parts.packs, [parts] { return packQuestion(parts); });
   askWhile(&page, *parts.models, [parts] { return modelsQuestion(parts); });
-}
-
-void showModels(const PageParts& parts, Page& page) {
-  askAboutModels(parts, page);
-  page.onVisit([parts] {
+  page.onVisitOrReturn([parts] {
     parts.packs->load();
     parts.models->refresh();
   });

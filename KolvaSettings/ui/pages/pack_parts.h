@@ -10,9 +10,8 @@ namespace kolva::settings {
 // What keeps the packs from being shown, with a way to try again.
 void addPackProblem(const PageParts& parts, Card& card);
 
-// A model with its state and buttons; `more` come first.
-Row& addModelRow(const PageParts& parts, Card& card, const PackSubject& subject,
-                 std::vector<RowButton> more = {});
+// Which model does the work of a role, with a way to the page where that is chosen.
+void addModelInUse(const PageParts& parts, Card& card, ModelRole role);
 
 // What is to be known about the model of a role, each with the button that helps.
 void addRoleNotes(const PageParts& parts, Card& card, ModelRole role,
@@ -22,11 +21,8 @@ void addRoleNotes(const PageParts& parts, Card& card, ModelRole role,
 Row& addOfflineRow(const PageParts& parts, Page& page, Card& card, PackImportPlace place,
                    std::function<bool()> enabled);
 
-// The questions and messages about packs, models and plugins, over the page.
-void askAboutModels(const PageParts& parts, Page& page);
-
-// For a page about models: asks those questions, follows the models, and reads again what
-// there is when the user comes.
+// For a page about models: follows them, reads again what there is when the user comes, and
+// asks the questions about packs, models and plugins.
 void showModels(const PageParts& parts, Page& page);
 
 }  // namespace kolva::settings

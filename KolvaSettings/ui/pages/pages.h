@@ -21,6 +21,7 @@
 #include "KolvaSettings/logic/skins/skin_controller.h"
 #include "KolvaSettings/logic/texts/localizer.h"
 #include "KolvaSettings/logic/updates/update_controller.h"
+#include "KolvaSettings/logic/voice/voice_controller.h"
 #include "KolvaSettings/logic/words/word_lists_controller.h"
 #include "KolvaSettings/ui/parts/page.h"
 
@@ -36,6 +37,7 @@ struct PageParts {
   std::shared_ptr<PackController> packs;
   std::shared_ptr<ModelsController> models;
   std::shared_ptr<LearningController> learning;
+  std::shared_ptr<VoiceController> voice;
   std::shared_ptr<DataFolderFlow> dataFolder;
   std::shared_ptr<BackupController> backup;
   std::shared_ptr<DiagnosticsController> diagnostics;
@@ -83,10 +85,11 @@ void addBackupCard(const PageParts& parts, Page& page);
 void addDiagnosticsCard(const PageParts& parts, Page& page);
 void addPunctuationCard(const PageParts& parts, Page& page);
 
-// The menu of one kind of schemes, with what can be done to the chosen one.
+// The menu of one kind of schemes, with the keyboard of the chosen layout.
 void addSchemeRows(const PageParts& parts, Page& page, Card& card, SchemeKind kind);
-// Their questions and messages, once for a page.
+// Their manager, questions and messages, once for a page.
 void askAboutSchemes(const PageParts& parts, Page& page);
+QWidget* makeSchemeManager(const PageParts& parts, QWidget* over);
 
 // The panels in which people add and edit their own words.
 void addMyWordsSheets(const PageParts& parts, Page& page);

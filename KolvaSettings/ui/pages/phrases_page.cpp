@@ -1,4 +1,3 @@
-#include <QtGui/QGuiApplication>
 #include <QtWidgets/QLineEdit>
 #include <QtWidgets/QListWidget>
 #include <QtWidgets/QPushButton>
@@ -27,7 +26,6 @@ class CodeField : public QLineEdit {
  public:
   explicit CodeField(const Controller& controller) {
     setFixedWidth(fieldWidth);
-    setAttribute(Qt::WA_InputMethodEnabled, false);
     connect(this, &QLineEdit::textEdited, this, [this, controller](const QString& typed) {
       controller->edit([&](PhraseDraft& draft) {
         draft.code = PhraseDraft::edited(draft.code, typed.toStdString());
@@ -39,6 +37,11 @@ class CodeField : public QLineEdit {
       setText(kept);
       setCursorPosition(caret);
     });
+  }
+
+  // QLineEdit says yes whatever its attributes are.
+  QVariant inputMethodQuery(Qt::InputMethodQuery what) const override {
+    return what == Qt::ImEnabled ? QVariant(false) : QLineEdit::inputMethodQuery(what);
   }
 };
 
@@ -227,11 +230,7 @@ Page* makePhrasesPage(const PageParts& parts) {
   });
 
   // The file may have been changed by hand meanwhile.
-  page->onVisit([controller] { controller->load(); });
-  QObject::connect(qGuiApp, &QGuiApplication::applicationStateChanged, page,
-                   [controller, page](Qt::ApplicationState state) {
-                     if (state == Qt::ApplicationActive && page->isVisible()) controller->load();
-                   });
+  page->onVisitOrReturn([controller] { controller->load(); });
   page->follow(*model);
   page->follow(*text);
   page->follow(*controller);

@@ -1,8 +1,11 @@
-// Layouts for double pinyin and tables of shape codes: chosen, brought in, sent on, removed.
+// Layouts for double pinyin and tables of shape codes: chosen, shown, brought in.
+
+#include <QtWidgets/QBoxLayout>
 
 #include "KolvaSettings/ui/pages/pages.h"
 #include "KolvaSettings/ui/parts/buttons.h"
 #include "KolvaSettings/ui/parts/files.h"
+#include "KolvaSettings/ui/parts/keyboard_picture.h"
 #include "KolvaSettings/ui/parts/prompt.h"
 
 namespace kolva::settings {
@@ -10,11 +13,18 @@ namespace {
 
 using Kind = SchemeController::Question::Kind;
 
+// Its first line is the title.
+std::string withTitle(std::string text) {
+  const size_t end = text.find('\n');
+  if (end != text.npos && text.compare(end, 2, "\n\n") != 0) text.insert(end, "\n");
+  return text;
+}
+
 std::optional<Question> question(const PageParts& parts) {
   const auto& schemes = parts.schemes;
   const auto& text = parts.text;
   if (schemes->message()) {
-    return Question{text->tr(*schemes->message()),
+    return Question{withTitle(text->tr(*schemes->message())),
                     {{text->tr("button.ok"), [schemes] { schemes->dismissMessage(); }}}};
   }
   if (!schemes->question()) return {};
@@ -31,6 +41,25 @@ std::optional<Question> question(const PageParts& parts) {
                    {cancel, [schemes] { schemes->answerRemove(false); }}}};
 }
 
+void addKeyboard(const PageParts& parts, Card& card) {
+  const auto model = parts.model;
+  auto* picture = new KeyboardPicture;
+  Row& row = card.widget({}, {}, picture);
+  auto* layout = static_cast<QBoxLayout*>(row.layout());
+  layout->setStretch(0, 0);
+  layout->setStretch(1, 1);
+  row.anchor("shuangpin-keyboard")
+      .shown([model] { return model->string("engine.input_style") == "shuangpin"; })
+      .then([model, schemes = parts.schemes, text = parts.text, picture] {
+        SchemeCatalog& catalog = schemes->catalog();
+        if (model->string("engine.input_style") == "shuangpin") {
+          catalog.showKeyboard(model->string(settingOf(SchemeKind::shuangpin)));
+        }
+        picture->show(catalog.keyboard(), text->tr("general.shuangpin_keyboard"),
+                      text->tr("general.shuangpin_zero_key"));
+      });
+}
+
 }  // namespace
 
 void addSchemeRows(const PageParts& parts, Page& page, Card& card, SchemeKind kind) {
@@ -39,12 +68,20 @@ void addSchemeRows(const PageParts& parts, Page& page, Card& card, SchemeKind ki
   const auto model = parts.model;
   const bool isAux = kind == SchemeKind::aux;
   const auto isShown = [model, isAux] { return !isAux || model->boolean("advanced.aux_code"); };
+  const auto status = [schemes, model, text, isAux] {
+    const auto line = isAux
+                          ? schemes->catalog().auxStatus(model->string(settingOf(SchemeKind::aux)))
+                          : std::nullopt;
+    return line ? text->tr(*line) : std::string();
+  };
   card.choice(
-          parts.say(isAux ? "advanced.aux_code_scheme" : "general.shuangpin_scheme"), {},
-          [schemes, text, kind] {
+          parts.say(isAux ? "advanced.aux_code_scheme" : "general.shuangpin_scheme"),
+          isAux ? Text(status) : Text(),
+          [schemes, model, text, kind] {
             std::vector<Choice> choices;
-            for (const auto& choice : schemes->choices(kind)) {
-              choices.push_back({choice.ref, text->tr(choice.title)});
+            for (const SchemeChoice& choice : schemes->catalog().choices(
+                     kind, model->string(settingOf(kind)), text->strings().isChinese())) {
+              choices.push_back({choice.value, text->tr(choice.title)});
             }
             return choices;
           },
@@ -53,36 +90,34 @@ void addSchemeRows(const PageParts& parts, Page& page, Card& card, SchemeKind ki
       .shown(isShown)
       .enabled([model, kind] { return model->isEnabled(settingOf(kind)); });
 
-  const auto can = [schemes, kind](bool SchemeEntry::*what) {
-    return [schemes, kind, what] {
-      const auto entry = schemes->chosen(kind);
-      return schemes->isReady() && entry && (*entry).*what;
-    };
-  };
   const auto import = [schemes, text, &page] {
     askForFile(page.window(), text->tr("scheme.import"), "", "zip",
                [schemes](const std::string& path) { schemes->importPack(path); });
   };
-  const auto save = [schemes, text, kind, &page] {
-    askWhereToSave(
-        page.window(),
-        {text->tr("scheme.export"), "", "scheme.zip", "zip", text->tr("scheme.overwrite"),
-         text->tr("skin.replace"), text->tr("button.cancel")},
-        [schemes, kind](const std::string& path) { schemes->exportChosen(kind, path); });
-  };
-  addButtons(card,
-             {{parts.say("skin.delete"),
-               [schemes, kind] { schemes->askRemove(kind); },
-               can(&SchemeEntry::canDelete),
-               {}},
-              {parts.say("scheme.export"), save, can(&SchemeEntry::canExport), {}},
-              {parts.say("scheme.import"), import, [schemes] { return schemes->isReady(); }, {}}})
+  addButtons(card, {{parts.say("scheme.import"),
+                     import,
+                     [schemes] { return schemes->hasTool() && !schemes->isWorking(); },
+                     {}},
+                    {parts.say("scheme.manage"),
+                     [schemes, kind] { schemes->open(kind); },
+                     [schemes] { return schemes->hasTool(); },
+                     {}}})
       .anchor(isAux ? "aux-scheme-files" : "shuangpin-scheme-files")
       .shown(isShown);
+  if (!isAux) addKeyboard(parts, card);
 }
 
 void askAboutSchemes(const PageParts& parts, Page& page) {
-  askWhile(&page, *parts.schemes, [parts] { return question(parts); });
+  const auto schemes = parts.schemes;
+  QWidget* manager = makeSchemeManager(parts, &page);
+  // Over what the user looks at.
+  const auto ask = [&](QWidget* over, bool isManager) {
+    askWhile(over, *schemes, [parts, isManager] {
+      return parts.schemes->isManaging() == isManager ? question(parts) : std::nullopt;
+    });
+  };
+  ask(&page, false);
+  ask(manager, true);
 }
 
 }  // namespace kolva::settings

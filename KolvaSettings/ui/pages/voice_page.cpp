@@ -1,33 +1,107 @@
-#include <array>
+#include <QtCore/QSignalBlocker>
 #include <memory>
 
 #include "KolvaSettings/ui/pages/pack_parts.h"
+#include "KolvaSettings/ui/parts/controls.h"
+#include "KolvaSettings/ui/parts/switch_keys_card.h"
 #include "desktop/open.h"
 
 namespace kolva::settings {
 namespace {
 
-void addModels(const PageParts& parts, Page& page) {
+constexpr std::array keyModes = {"tap", "hold"};
+
+// Whether the key is held or pressed twice; stands beside the key.
+ChoiceBox* makeKeyMode(const PageParts& parts) {
+  auto* control = new ChoiceBox;
+  control->setObjectName("mode");
+  for (const char* mode : keyModes) control->addItem("", mode);
+  QObject::connect(control, &QComboBox::activated, control,
+                   [control, mode = parts.model->choiceBinding(VoiceKeys::keyMode)](int index) {
+                     mode.set(control->itemData(index).toString().toStdString());
+                   });
+  return control;
+}
+
+void showKeyMode(const PageParts& parts, ChoiceBox* control) {
+  const QSignalBlocker silent(control);
+  for (int i = 0; i < control->count(); ++i) {
+    const std::string mode = control->itemData(i).toString().toStdString();
+    control->setItemText(i, QString::fromStdString(parts.text->tr("keys.voice_" + mode)));
+  }
+  control->setAccessibleName(QString::fromStdString(parts.text->tr("keys.voice")));
+  control->setCurrentIndex(
+      control->findData(QString::fromStdString(parts.model->string(VoiceKeys::keyMode))));
+}
+
+void addVoice(const PageParts& parts, Page& page) {
+  const auto model = parts.model;
+  const auto voice = parts.voice;
+  const auto text = parts.text;
+  Card& card = page.card(parts.say("voice.card"));
+  card.toggle(parts.say("voice.enable"), parts.say("voice.enable_desc"),
+              model->featureBinding(VoiceKeys::enable))
+      .enabled([model] { return model->isEnabled(VoiceKeys::enable); })
+      .anchor("voice-enable");
+  card.note(
+          [voice, text] { return voice->problem() ? text->tr(*voice->problem()) : std::string(); },
+          NoteKind::warning)
+      .shown([voice] { return voice->problem().has_value(); });
+  addModelInUse(parts, card, ModelRole::voice);
+  card.note([voice, text] { return voice->plugin() ? text->tr(*voice->plugin()) : std::string(); })
+      .shown([voice] { return voice->plugin().has_value(); });
+
+  ChoiceBox* mode = makeKeyMode(parts);
+  addSwitchKeys({model, text, parts.router}, page, card, SettingsPage::voice, mode);
+  page.findChild<Row*>("voice-key")->then([parts, mode] { showKeyMode(parts, mode); });
+  card.note(parts.say("voice.key_empty"), NoteKind::warning).shown([voice] {
+    return voice->hasNoKey();
+  });
+  card.note(parts.say("voice.usage"));
+}
+
+void addModel(const PageParts& parts, Card& card, VoiceModelKind kind) {
   const auto packs = parts.packs;
-  const auto models = parts.models;
+  const auto voice = parts.voice;
+  const auto text = parts.text;
+  const PackSubject subject = PackSubject::voice(kind);
+  const auto model = [packs, subject] { return packs->card(subject); };
+  const auto idle = [voice] { return !voice->isTesting(); };
+  addButtons(
+      card, [voice, text, kind] { return text->tr(voice->rowName(kind)); },
+      [model, voice, text, kind] {
+        const std::string status = model() ? text->tr(model()->status()) + "\n" : std::string();
+        return status + text->tr(voice->hint(kind));
+      },
+      {{parts.say("voice.use_this"),
+        [voice, kind] { voice->use(kind); },
+        {},
+        [voice, kind] { return voice->canUse(kind); }},
+       {[model, text] { return model() ? text->tr(model()->button().title()) : std::string(); },
+        [packs, subject] { packs->press(subject); },
+        [voice, kind] { return voice->canPress(kind); }, idle},
+       {parts.say("learning.remove"), [packs, subject] { packs->askRemove(subject); },
+        [voice, kind] { return voice->canRemove(kind); },
+        [model, idle] { return model() && model()->canRemove() && idle(); }}})
+      .shown([packs, model] { return packs->ready() && model(); })
+      .anchor(kind == VoiceModelKind::qwen ? "voice-model-qwen" : "voice-models");
+}
+
+void addModels(const PageParts& parts, Page& page) {
+  const auto voice = parts.voice;
+  const auto text = parts.text;
   Card& card = page.card(parts.say("voice.card_builtin"));
   addPackProblem(parts, card);
-  for (const VoiceModelKind kind : allVoiceModelKinds) {
-    const bool qwen = kind == VoiceModelKind::qwen;
-    const std::string value(qwen ? RoleValue::qwen : RoleValue::senseVoice);
-    const RowButton use{
-        parts.say("voice.use_this"), [models, value] { models->choose(ModelRole::voice, value); },
-        [models] { return !models->isBusy(); },
-        [models, packs, kind, value] {
-          const ModelCard* card = packs->card(PackSubject::voice(kind));
-          return card && card->installed && models->shown(ModelRole::voice) != value;
-        }};
-    addModelRow(parts, card, PackSubject::voice(kind), {use})
-        .anchor(qwen ? "voice-model-qwen" : "voice-models");
-  }
-  addOfflineRow(parts, page, card, PackImportPlace::voice, [packs] {
-    return packs->ready() && packs->canImport(PackImportPlace::voice);
+  for (const VoiceModelKind kind : allVoiceModelKinds) addModel(parts, card, kind);
+  addOfflineRow(parts, page, card, PackImportPlace::voice, [voice] {
+    return voice->canImport();
   }).anchor("voice-offline");
+  for (const bool failed : {false, true}) {
+    card.note([voice,
+               text] { return voice->trialLine() ? text->tr(*voice->trialLine()) : std::string(); },
+              failed ? NoteKind::warning : NoteKind::hint)
+        .shown([voice, failed] { return voice->trialLine() && voice->trialFailed() == failed; });
+  }
   card.note(parts.say("voice.card_builtin_hint"));
 }
 
@@ -72,42 +146,13 @@ void addMicrophone(const PageParts& parts, Page& page) {
 }  // namespace
 
 Page* makeVoicePage(const PageParts& parts) {
-  const auto model = parts.model;
-  const auto models = parts.models;
-  const auto text = parts.text;
   auto* page = new Page(parts.say("nav.voice"));
-  Card& card = page->card(parts.say("voice.card"));
-  card.toggle(parts.say("voice.enable"), parts.say("voice.enable_desc"),
-              model->featureBinding(VoiceKeys::enable))
-      .enabled([model] { return model->isEnabled(VoiceKeys::enable); })
-      .anchor("voice-enable");
-  card.choice(
-          parts.say("keys.voice"), parts.say("keys.voice_hint"),
-          [text] {
-            return std::vector<Choice>{{"tap", text->tr("keys.voice_tap")},
-                                       {"hold", text->tr("keys.voice_hold")}};
-          },
-          model->choiceBinding(VoiceKeys::keyMode))
-      .anchor("voice-key");
-  card.note(parts.say("voice.need_model"), NoteKind::warning).shown([models] {
-    return !models->usable(ModelRole::voice, models->shown(ModelRole::voice));
-  });
-  card.note([models, text] {
-    const std::string name =
-        text->tr(models->choiceLabel(ModelRole::voice, models->shown(ModelRole::voice)));
-    return text->format("models.now_using", {name});
-  });
+  addVoice(parts, *page);
   addModels(parts, *page);
   addRecognition(parts, *page);
   addMicrophone(parts, *page);
-  askAboutModels(parts, *page);
-  page->onVisit([parts] {
-    parts.packs->load();
-    parts.models->refresh();
-  });
-  page->follow(*model);
-  page->follow(*parts.packs);
-  page->follow(*models);
+  showModels(parts, *page);
+  page->follow(*parts.voice);
   return page;
 }
 

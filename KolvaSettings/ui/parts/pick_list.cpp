@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "KolvaSettings/ui/parts/look.h"
+#include "KolvaSettings/ui/parts/tag.h"
 
 namespace kolva::settings {
 namespace {
@@ -13,7 +14,6 @@ namespace {
 constexpr int kRowHeight = 56;
 constexpr int kMostShown = 8;
 constexpr int kMargin = 10;
-constexpr int kTagGap = 6;
 
 }  // namespace
 
@@ -66,22 +66,10 @@ class PickList::Delegate : public QStyledItemDelegate {
                                                        Qt::ElideRight, lower.width()));
     }
     for (auto tag = row.tags.rbegin(); tag != row.tags.rend(); ++tag) {
-      const QString text = QString::fromStdString(tag->text);
-      const QFontMetrics metrics(small);
-      const int width = metrics.horizontalAdvance(text) + 12;
-      const QRect box(upper.right() - width, upper.center().y() - metrics.height() / 2 - 1, width,
-                      metrics.height() + 2);
-      QColor color = tag->kind == PickRow::Tag::Kind::use     ? colors.accent
-                     : tag->kind == PickRow::Tag::Kind::error ? colors.error
-                                                              : colors.second;
-      painter->setFont(small);
-      painter->setPen(color);
-      painter->drawText(box, Qt::AlignCenter, text);
-      color.setAlphaF(0.14);
-      painter->setPen(Qt::NoPen);
-      painter->setBrush(color);
-      painter->drawRoundedRect(box, 5, 5);
-      upper.setRight(box.left() - kTagGap);
+      upper = paintTag(painter, upper, tag->text,
+                       tag->kind == PickRow::Tag::Kind::use     ? colors.accent
+                       : tag->kind == PickRow::Tag::Kind::error ? colors.error
+                                                                : colors.second);
     }
     painter->setFont(font);
     painter->setPen(colors.text);

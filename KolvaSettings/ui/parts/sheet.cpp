@@ -18,6 +18,7 @@ Sheet::Sheet(QWidget* over, const Observable& controller, Text title, std::funct
       titleLabel_(plainLabel(this)),
       layout_(new QVBoxLayout(this)),
       buttons_(new QHBoxLayout) {
+  look::dress(this);
   setModal(true);
   QFont font = look::titleFont();
   titleLabel_->setFont(font);
@@ -60,6 +61,7 @@ void Sheet::refresh() {
   const bool open = isOpen_();
   if (open) {
     titleLabel_->setText(QString::fromStdString(title_()));
+    setWindowTitle(titleLabel_->text());
     for (Card* card : cards_) card->refresh();
     for (const auto& update : updates_) update();
   }

@@ -4,6 +4,7 @@
 #include <QtWidgets/QHBoxLayout>
 #include <QtWidgets/QPushButton>
 #include <QtWidgets/QToolButton>
+#include <QtWidgets/QVBoxLayout>
 
 #include "KolvaSettings/logic/keys/switch_key_text.h"
 #include "KolvaSettings/logic/search/settings_search.h"
@@ -44,13 +45,16 @@ class KeyControl : public QWidget {
         side_(new ChoiceBox(this)),
         key_(new QPushButton(this)),
         clear_(new QPushButton(this)) {
-    auto* across = new QHBoxLayout(this);
-    across->setContentsMargins(0, 0, 0, 0);
+    auto* down = new QVBoxLayout(this);
+    down->setContentsMargins(0, 0, 0, 0);
+    down->setSpacing(8);
+    auto* across = new QHBoxLayout;
     across->setSpacing(8);
+    down->addLayout(across);
     across->addWidget(side_);
     across->addWidget(key_);
     across->addWidget(clear_);
-    if (accessory) across->addWidget(accessory);
+    if (accessory) down->addWidget(accessory, 0, Qt::AlignRight);
     key_->setMinimumWidth(leastKeyWidth);
     key_->setObjectName("key");
     clear_->setObjectName("clear");

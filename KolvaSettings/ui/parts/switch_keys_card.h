@@ -18,8 +18,8 @@ struct SwitchKeysParts {
   std::shared_ptr<Router> router;
 };
 
-// `on` is the page of the keys: `keys` or `voice`. `voiceMode`, if any, stands at the end
-// of the voice key's row.
+// `on` is the page of the keys: `keys` or `voice`. `voiceMode`, if any, stands below
+// the voice key, in its row.
 void addSwitchKeys(const SwitchKeysParts& parts, Page& page, Card& card, SettingsPage on,
                    QWidget* voiceMode = nullptr);
 

@@ -1,0 +1,71 @@
+#include "KolvaIME/panel/floating_window.h"
+
+#include <QCoreApplication>
+#include <QPaintEvent>
+#include <QPainter>
+#include <utility>
+
+#include "KolvaIME/panel/x11_windows.h"
+
+namespace kolva {
+
+FloatingWindow::FloatingWindow(Qt::WindowFlags more) : store_(this) {
+  setSurfaceType(RasterSurface);
+  QSurfaceFormat format;
+  format.setAlphaBufferSize(8);
+  setFormat(format);
+  setFlags(Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint |
+           Qt::WindowDoesNotAcceptFocus | Qt::BypassWindowManagerHint | more);
+}
+
+void FloatingWindow::setTranslucent(bool translucent) {
+  if (translucent) startClear(*this);
+}
+
+void FloatingWindow::update(const QRegion& region) {
+  dirty_ |= region;
+  if (std::exchange(isAsked_, true)) return;
+  QCoreApplication::postEvent(this, new QEvent(QEvent::UpdateRequest), Qt::LowEventPriority);
+}
+
+bool FloatingWindow::event(QEvent* event) {
+  if (event->type() != QEvent::UpdateRequest) return QWindow::event(event);
+  isAsked_ = false;
+  if (isExposed()) draw({});  // else when it is shown
+  return true;
+}
+
+void FloatingWindow::paintEvent(QPaintEvent* event) {
+  if (isExposed()) draw(event->region());
+}
+
+// What has changed, and shows what the X server has lost.
+void FloatingWindow::draw(const QRegion& exposed) {
+  const QRect whole(QPoint(), size());
+  if (!QRect(QPoint(), store_.size()).contains(whole)) {
+    store_.resize(store_.size().expandedTo(size()));
+    dirty_ = whole;
+  }
+  const QRegion region = std::exchange(dirty_, {}) & whole;
+  if (!region.isEmpty()) {
+    store_.beginPaint(region);
+    QPainter painter(store_.paintDevice());
+    painter.setClipRegion(region);
+    paint(painter, region);
+    painter.end();
+    store_.endPaint();
+  }
+  store_.flush(region | exposed);
+}
+
+QPixmap FloatingWindow::grab() {
+  QImage image(size() * devicePixelRatio(), QImage::Format_ARGB32_Premultiplied);
+  image.setDevicePixelRatio(devicePixelRatio());
+  image.fill(Qt::transparent);
+  QPainter painter(&image);
+  paint(painter, QRect(QPoint(), size()));
+  painter.end();
+  return QPixmap::fromImage(image);
+}
+
+}  // namespace kolva

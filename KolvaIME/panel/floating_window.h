@@ -1,0 +1,48 @@
+#pragma once
+
+// A small window beside the caret that takes no focus and paints itself. Main thread
+// only.
+//
+// It changes its size with nearly every key. A widget would take new memory for that
+// again and again; this one keeps the most that it ever needed.
+
+#include <QBackingStore>
+#include <QPixmap>
+#include <QRegion>
+#include <QWindow>
+
+class QPainter;
+
+namespace kolva {
+
+class FloatingWindow : public QWindow {
+ public:
+  // Before it is shown: whether what is clear shows what lies beneath.
+  void setTranslucent(bool translucent);
+
+  // Draws that part anew, in points, once the event loop turns.
+  void update(const QRegion& region);
+  void update() { update(QRect(0, 0, everything, everything)); }
+
+  QPixmap grab();  // for tests and pictures
+
+ protected:
+  explicit FloatingWindow(Qt::WindowFlags more = {});
+
+  // All that lies in `region`, which is clear and cuts off the rest.
+  virtual void paint(QPainter& painter, const QRegion& region) = 0;
+
+  bool event(QEvent* event) override;
+  void paintEvent(QPaintEvent* event) override;
+
+ private:
+  static constexpr int everything = 1 << 20;  // whatever its size is by then
+
+  void draw(const QRegion& exposed);
+
+  QBackingStore store_;
+  QRegion dirty_;
+  bool isAsked_ = false;  // to draw
+};
+
+}  // namespace kolva

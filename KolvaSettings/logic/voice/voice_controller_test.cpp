@@ -1,0 +1,123 @@
+// Voice input with an input method in memory, and the real speech worker with a small model.
+
+#include "KolvaSettings/logic/voice/voice_controller.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "KolvaSettings/logic/fakes/fake_backend.h"
+#include "formats/test_voice_model.h"
+#include "platform/files.h"
+#include "platform/test_folder.h"
+#include "protocols/speech_frame.h"
+
+namespace kolva::settings {
+namespace {
+
+using mivora::voice::VoiceModel;
+
+constexpr VoiceModelKind kSense = VoiceModelKind::senseVoice;
+constexpr VoiceModelKind kQwen = VoiceModelKind::qwen;
+
+class VoiceControllerTest : public testing::Test {
+ protected:
+  VoiceControllerTest() {
+    PackApplication application;
+    application.voiceWorker = folder_ / "worker";
+    application.onnxRuntime = "KolvaIME.app/Contents/Frameworks/libonnxruntime.so";
+    packs_ = std::make_shared<PackController>(
+        PackController::Parts{locator_, application, "1.0.0", nullptr, PackTrust::product()});
+    models_ = std::make_shared<ModelsController>(
+        ModelsController::Parts{model_, packs_, backend_, locator_});
+    models_->connect();
+    voice_ = std::make_shared<VoiceController>(VoiceController::Parts{model_, packs_, models_});
+    voice_->connect();
+  }
+  ~VoiceControllerTest() override {
+    voice_->close();
+    packs_->close();
+  }
+
+  void load() {
+    EXPECT_TRUE(run_until_finished(packs_->load()));
+    EXPECT_TRUE(run_until_finished(model_->load()));
+  }
+  // The worker hears what the script lets through.
+  void useWorker(const std::string& script) {
+    const auto worker = std::filesystem::absolute("KolvaIME.app/Contents/Helpers/kolva-asr-worker");
+    mivora::voice::write_test_file(folder_ / "worker",
+                                   "#!/bin/sh\n" + script + " | " + worker.string() + "\n");
+    std::filesystem::permissions(folder_ / "worker", std::filesystem::perms::owner_all);
+  }
+  void installed(VoiceModelKind kind) {
+    packs_->events({PackEvent::Kind::installed, PackSubject::voice(kind)});
+  }
+  std::string shown(const std::optional<LocalText>& text) {
+    return text ? text->textKey().value_or("?") : "";
+  }
+  void finishTrial() {
+    EXPECT_TRUE(run_main_queue_until([this] { return !voice_->isTesting(); }, 300));
+  }
+
+  const platform::TestFolder folder_;
+  std::shared_ptr<FakeBackend> backend_ = std::make_shared<FakeBackend>();
+  std::shared_ptr<ConfigModel> model_ = std::make_shared<ConfigModel>(backend_);
+  std::shared_ptr<PhraseFolderLocator> locator_ =
+      std::make_shared<FixedPhraseFolder>(folder_.path());
+  std::shared_ptr<PackController> packs_;
+  std::shared_ptr<ModelsController> models_;
+  std::shared_ptr<VoiceController> voice_;
+};
+
+TEST_F(VoiceControllerTest, TriesAModelThatWasJustInstalled) {
+  if (!mivora::voice::models_can_run()) GTEST_SKIP() << mivora::voice::kNoModels;
+  install_stand_in(folder_ / "local", VoiceModel::SenseVoice);
+  load();
+  useWorker("tee " + (folder_ / "heard"));
+  installed(kSense);
+  EXPECT_EQ(shown(voice_->trialLine()), "voice.device_testing");
+  EXPECT_FALSE(voice_->canPress(kSense));
+  finishTrial();
+  EXPECT_EQ(shown(voice_->trialLine()), "voice.device_cpu_result");
+
+  std::string heard;
+  ASSERT_TRUE(platform::read_file(folder_ / "heard", 2 << 20, &heard));
+  std::vector<size_t> samples;
+  for (size_t at = 0; at < heard.size();) {
+    std::array<char, asr::kHeaderSize> head{};
+    ASSERT_GE(heard.size() - at, head.size());
+    std::copy_n(heard.begin() + static_cast<ptrdiff_t>(at), head.size(), head.begin());
+    asr::Header request;
+    ASSERT_TRUE(asr::parse_header(head, &request));
+    at += head.size();
+    asr::SpeechRequest speech;
+    if (asr::parse_speech(asr::Kind(request.kind), heard.substr(at, request.length), &speech)) {
+      samples.push_back(speech.samples.size());
+    }
+    at += request.length;
+  }
+  EXPECT_THAT(samples, testing::ElementsAre(48'000, 67'200, 73'600, 80'000));
+}
+
+TEST_F(VoiceControllerTest, SaysWhenAModelDoesNotWork) {
+  if (!mivora::voice::models_can_run()) GTEST_SKIP() << mivora::voice::kNoModels;
+  install_stand_in(folder_ / "local", VoiceModel::SenseVoice);
+  install_stand_in(folder_ / "local", VoiceModel::Qwen3Asr);
+  load();
+  useWorker("dd bs=100000 count=2 2>/dev/null");  // is gone in the middle of a request
+  installed(kSense);
+  finishTrial();
+  EXPECT_TRUE(voice_->trialFailed());
+  EXPECT_EQ(shown(voice_->trialLine()), "voice.model_failed");
+
+  EXPECT_TRUE(voice_->inUse(kSense));
+  ASSERT_TRUE(voice_->canUse(kQwen));
+  voice_->use(kQwen);
+  EXPECT_TRUE(voice_->inUse(kQwen));
+  EXPECT_EQ(shown(voice_->trialLine()), "");
+  installed(kSense);  // isn't the one in use
+  EXPECT_FALSE(voice_->isTesting());
+}
+
+}  // namespace
+}  // namespace kolva::settings
