@@ -36,7 +36,8 @@ std::string key_name(uint32_t key) {
   return character ? std::string{static_cast<char>(character & 0xFF)} : std::string{};
 }
 
-uint32_t key_named(const std::string& lower_name) {
+uint32_t key_named(std::string lower_name) {
+  if (lower_name.size() == 3 && lower_name.starts_with("f0")) lower_name.erase(1, 1);  // F01 is F1
   for (uint32_t key = kSpace; key <= kLastPunctuation; ++key) {
     if (ascii_lower(key_name(key)) == lower_name) return key;
   }

@@ -49,6 +49,8 @@ TEST(KeyboardShortcut, ReadsAndPrints) {
       {"Alt+;", "Alt+;"},
       {"Shift+=", "Shift+="},
       {"f11", "F11"},
+      {"Ctrl+F01", "Ctrl+F1"},
+      {"F00", "refused"},
       {"F", "F"},
       {"ctrl+space", "Ctrl+Space"},
       {" Disabled\n", "disabled"},

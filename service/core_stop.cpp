@@ -11,6 +11,7 @@
 #include "service/plugins/host.h"
 #include "service/service_log.h"
 #include "service/translation/machine_translator.h"
+#include "service/word_list_store.h"
 #include "vexa/front/vexa_rerank.h"
 
 namespace kvb {
@@ -89,7 +90,10 @@ bool Core::exit_sequence() {
       log_error("candidate_preference shutdown flush failed");
     }
   });
-  step("saver", [this] { preference_saver_.stop(); });
+  step("saver", [this] {
+    mivora::word_lists::set_settled_regularly(false);
+    preference_saver_.stop();
+  });
   step("input_state", [this] {
     if (!session_manager_.save_input_state()) log_error("input_state shutdown save failed");
   });

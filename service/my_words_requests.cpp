@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <tuple>
 
 #include "engine/english/english_lexicon.h"
 #include "engine/wordlists/my_words.h"
@@ -89,10 +90,15 @@ MyWordList load_my_words(const word_lists::Index& index, std::string_view id) {
   list.words.language = language;
   const bool listed = std::any_of(index.begin(), index.end(),
                                   [id](const WordListInfo& info) { return info.id == id; });
-  std::string text;
-  const std::string path = word_lists::list_path(std::string(id));
-  if (!listed || load_word_list(path, &list.words) || !kolva::platform::file_exists(path))
+  if (!listed) return list;
+  if (const auto stored = word_lists::read_list(std::string(id))) {
+    list.words.words.reserve(stored->words.size() + kMaxMyWordsLines);  // for what comes now
+    list.words = *stored;
     return list;
+  }
+  const std::string path = word_lists::list_path(std::string(id));
+  if (!kolva::platform::file_exists(path)) return list;
+  std::string text;
   list.damaged = true;
   if (kolva::platform::read_file(path, UINT64_MAX, &text)) {
     parse_word_list_contents(word_lists::readable_list(std::move(text), language), &list.words);
@@ -101,7 +107,8 @@ MyWordList load_my_words(const word_lists::Index& index, std::string_view id) {
   return list;
 }
 
-bool store_my_words(std::string_view id, MyWordList* list, word_lists::Index* index) {
+bool store_my_words(std::string_view id, MyWordList* list, word_lists::Index* index,
+                    const ResolvedWordList* added) {
   const std::string name(id);
   const std::string path = word_lists::list_path(name);
   ResolvedWordList& words = list->words;
@@ -127,7 +134,10 @@ bool store_my_words(std::string_view id, MyWordList* list, word_lists::Index* in
   words.guessed = count([](const WordListEntry& word) { return word.guessed; });
   words.read = words.added = words.words.size() + words.existing_words.size();
   words.existing = words.invalid = 0;
-  if (!word_lists::ensure_directory() || !write_word_list(path, words)) return false;
+  const auto stored = std::make_shared<const ResolvedWordList>(std::move(words));
+  const bool written = (added && word_lists::append_my_list(name, stored, *added)) ||
+                       (word_lists::ensure_directory() && word_lists::write_my_list(name, stored));
+  if (!written) return false;
   if (!info) {
     auto place = index->begin();
     if (id == kMyEnglishWordListId) {
@@ -138,14 +148,13 @@ bool store_my_words(std::string_view id, MyWordList* list, word_lists::Index* in
     info->id = name;
     info->format = "manual";
   }
-  word_lists::fill_counts(words, info);
+  word_lists::fill_counts(*stored, info);
   info->imported_at = word_lists::local_time_text();
   return true;
 }
 
 WordListError WordListRequests::save_mine(
-    const std::vector<std::pair<std::string_view, MyWordList*>>& lists,
-    const Dictionaries& dictionaries) {
+    const std::vector<std::pair<std::string_view, MyWordList*>>& lists) {
   const bool saved = std::all_of(lists.begin(), lists.end(),
                                  [this](const auto& list) {
                                    return store_my_words(list.first, list.second, &index_);
@@ -160,7 +169,6 @@ WordListError WordListRequests::save_mine(
       kolva::platform::remove_file(word_lists::list_path(std::string(id)));
     }
   }
-  word_lists::apply_locked(dictionaries.pinyin.get(), dictionaries.wubi.get());
   return WordListError::none;
 }
 
@@ -176,6 +184,9 @@ WordListError WordListRequests::preview_or_add_words(const Dictionaries& diction
   for (const MyWordLine& line : resolved.lines) result_.lines.push_back(line_info(line));
   if (request_.operation == WordListOperation::preview_words) return WordListError::none;
 
+  const size_t known = chinese.words.words.size() + english.words.words.size();
+  if (word_lists::may_wait(known)) return add_of_many(std::move(resolved), &chinese, &english);
+
   std::vector<std::pair<std::string_view, MyWordList*>> changed;
   if (!resolved.zh_words.empty()) changed.emplace_back(kMyChineseWordListId, &chinese);
   if (!resolved.en_words.empty() || !resolved.en_existing_words.empty()) {
@@ -185,7 +196,37 @@ WordListError WordListRequests::preview_or_add_words(const Dictionaries& diction
   append(&chinese.words.words, std::move(resolved.zh_words));
   append(&english.words.words, std::move(resolved.en_words));
   append(&english.words.existing_words, std::move(resolved.en_existing_words));
-  return save_mine(changed, dictionaries);
+  const WordListError error = save_mine(changed);
+  if (error == WordListError::none) {
+    word_lists::apply_locked(dictionaries.pinyin.get(), dictionaries.wubi.get());
+  }
+  return error;
+}
+
+// Some of a long import. The index follows when it is over.
+WordListError WordListRequests::add_of_many(ResolvedMyWords resolved, MyWordList* chinese,
+                                            MyWordList* english) {
+  const ResolvedWordList new_chinese{.words = std::move(resolved.zh_words)};
+  const ResolvedWordList new_english{.language = WordListLanguage::en,
+                                     .words = std::move(resolved.en_words),
+                                     .existing_words = std::move(resolved.en_existing_words)};
+  bool any = false;
+  for (const auto& [id, list, added] : {std::tuple(kMyChineseWordListId, chinese, &new_chinese),
+                                        std::tuple(kMyEnglishWordListId, english, &new_english)}) {
+    if (added->words.empty() && added->existing_words.empty()) continue;
+    any = true;
+    const bool is_first = !find(std::string(id));
+    append(&list->words.words, std::vector(added->words));
+    append(&list->words.existing_words, std::vector(added->existing_words));
+    if (!store_my_words(id, list, &index_, added) ||
+        (is_first && !word_lists::save_index(index_))) {
+      reload_index();
+      return WordListError::not_saved;
+    }
+  }
+  if (!any) return WordListError::nothing_new;
+  word_lists::let_wait();
+  return WordListError::none;
 }
 
 WordListError WordListRequests::query_words() {
@@ -235,7 +276,11 @@ WordListError WordListRequests::set_reading(const Dictionaries& dictionaries) {
   const int32_t weight = found->weight;
   *found = std::move(resolved.zh_words[0]);
   found->weight = weight;
-  return save_mine({{kMyChineseWordListId, &list}}, dictionaries);
+  const WordListError error = save_mine({{kMyChineseWordListId, &list}});
+  if (error == WordListError::none) {
+    word_lists::apply_locked(dictionaries.pinyin.get(), dictionaries.wubi.get());
+  }
+  return error;
 }
 
 WordListError WordListRequests::remove_words(const Dictionaries& dictionaries) {
@@ -258,8 +303,10 @@ WordListError WordListRequests::remove_words(const Dictionaries& dictionaries) {
     if (removed > 0) changed.emplace_back(id, list);
   }
   if (changed.empty()) return WordListError::not_found;
-  const WordListError error = save_mine(changed, dictionaries);
-  if (error == WordListError::none) forgotten_ = only_removed(std::move(texts));
+  const WordListError error = save_mine(changed);
+  if (error != WordListError::none) return error;
+  word_lists::apply_locked(dictionaries.pinyin.get(), dictionaries.wubi.get());
+  forgotten_ = only_removed(std::move(texts));
   return error;
 }
 

@@ -44,9 +44,10 @@ struct MyWordList {
   bool damaged = false;  // read as far as it could be; the file is set aside when stored
 };
 MyWordList load_my_words(const word_lists::Index& index, std::string_view id);
-// Writes the file and its record in the index, which the caller saves. An empty list
-// loses its record.
-bool store_my_words(std::string_view id, MyWordList* list, word_lists::Index* index);
+// Takes the words, writes the file and its record in the index, which the caller saves. An
+// empty list loses its record. With `added`, only that is new, at the end of the list.
+bool store_my_words(std::string_view id, MyWordList* list, word_lists::Index* index,
+                    const ResolvedWordList* added = nullptr);
 
 class WordListRequests {
  public:
@@ -72,11 +73,11 @@ class WordListRequests {
 
   // my_words_requests.cpp
   WordListError preview_or_add_words(const Dictionaries& dictionaries);
+  WordListError add_of_many(ResolvedMyWords resolved, MyWordList* chinese, MyWordList* english);
   WordListError query_words();
   WordListError set_reading(const Dictionaries& dictionaries);
   WordListError remove_words(const Dictionaries& dictionaries);
-  WordListError save_mine(const std::vector<std::pair<std::string_view, MyWordList*>>& lists,
-                          const Dictionaries& dictionaries);
+  WordListError save_mine(const std::vector<std::pair<std::string_view, MyWordList*>>& lists);
 
   WordListInfo* find(const std::string& id);
   // Texts that stand in no list any more; none when a list can't be read.

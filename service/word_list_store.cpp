@@ -1,8 +1,11 @@
 #include "service/word_list_store.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <cstdio>
+#include <filesystem>
+#include <map>
 #include <memory>
 #include <unordered_set>
 #include <utility>
@@ -107,6 +110,42 @@ Index index_from_files() {
   return index;
 }
 
+constexpr size_t kManyWords = 1000;
+std::atomic<bool> settled_regularly = false;
+enum class Waiting { none, old, fresh };
+std::atomic<Waiting> waiting = Waiting::none;
+
+struct KeptList {
+  kolva::platform::FileInfo file;
+  std::shared_ptr<const ResolvedWordList> words;
+  enum class State { read, written, appended } state = State::read;
+};
+
+// By id. The store's lock guards it.
+std::map<std::string, KeptList>& kept_lists() {
+  static std::map<std::string, KeptList> lists;
+  return lists;
+}
+
+void keep(const std::string& id, std::shared_ptr<const ResolvedWordList> words,
+          KeptList::State state) {
+  KeptList kept{{}, std::move(words), state};
+  if (kolva::platform::get_file_info(list_path(id), &kept.file)) {
+    kept_lists()[id] = std::move(kept);
+  } else {
+    kept_lists().erase(id);
+  }
+}
+
+bool is_kept(const std::string& id) {
+  const auto kept = kept_lists().find(id);
+  kolva::platform::FileInfo file;
+  if (kept == kept_lists().end()) return false;
+  const kolva::platform::FileInfo& old = kept->second.file;
+  return kolva::platform::get_file_info(list_path(id), &file) && file.inode == old.inode &&
+         file.device == old.device && file.mtime_ns == old.mtime_ns && file.size == old.size;
+}
+
 }  // namespace
 
 std::mutex& store_mutex() {
@@ -122,12 +161,55 @@ std::string list_path(const std::string& id) {
 
 bool ensure_directory() { return kolva::platform::create_directory(folder()); }
 
+// Words may have come since the index was written.
+static void count_my_list(WordListInfo* info) {
+  if (!is_my_word_list_id(info->id)) return;
+  const auto list = read_list(info->id);
+  if (!list) return;
+  fill_counts(*list, info);
+  info->read = info->added = list->words.size() + list->existing_words.size();
+}
+
+std::shared_ptr<const ResolvedWordList> read_list(const std::string& id) {
+  const bool is_mine = is_my_word_list_id(id);
+  if (is_mine && is_kept(id)) return kept_lists()[id].words;
+  auto list = std::make_shared<ResolvedWordList>();
+  if (!load_word_list(list_path(id), list.get())) return nullptr;
+  if (is_mine) keep(id, list, KeptList::State::read);
+  return list;
+}
+
+bool write_my_list(const std::string& id, std::shared_ptr<const ResolvedWordList> list) {
+  if (!write_word_list(list_path(id), *list)) return false;
+  keep(id, std::move(list), KeptList::State::written);
+  return true;
+}
+
+bool append_my_list(const std::string& id, std::shared_ptr<const ResolvedWordList> list,
+                    const ResolvedWordList& added) {
+  constexpr int kFirstLines = 3;  // that name the list
+  if (!is_kept(id) || kept_lists()[id].state == KeptList::State::read) return false;
+  std::string text = word_list_contents(added);
+  for (int line = 0; line < kFirstLines; ++line) text.erase(0, text.find('\n') + 1);
+  const std::string path = list_path(id);
+  if (!kolva::platform::append_file(path, text)) {
+    std::error_code ignored;
+    std::filesystem::resize_file(path, static_cast<uintmax_t>(kept_lists()[id].file.size), ignored);
+    return false;
+  }
+  keep(id, std::move(list), KeptList::State::appended);
+  return true;
+}
+
 bool load_index(Index* index) {
   index->clear();
   std::string text;
   int error = 0;
   const bool read = kolva::platform::read_file(index_path(), kMaxIndexBytes, &text, &error);
-  if (read && parse_index(text, index)) return true;
+  if (read && parse_index(text, index)) {
+    for (WordListInfo& info : *index) count_my_list(&info);
+    return true;
+  }
   index->clear();
   const bool missing = error == ENOENT || error == ENOTDIR;
   // An index that cannot be read just now is no reason to replace it.
@@ -148,27 +230,38 @@ bool save_index(const Index& index) {
          kolva::platform::write_file_atomically(index_path(), text);
 }
 
+void set_settled_regularly(bool regularly) { settled_regularly = regularly; }
+
+bool may_wait(size_t own_words) { return settled_regularly && own_words > kManyWords; }
+
+void let_wait() { waiting = Waiting::fresh; }
+
 void apply_locked(Dict* pinyin, Dict* wubi) {
+  waiting = Waiting::none;
   Index index;
   load_index(&index);
   ExtensionWords words;
-  std::unordered_set<std::string> switched_on;
+  std::vector<std::shared_ptr<const ResolvedWordList>> switched_on;
   std::vector<std::string> hidden;
   for (const WordListInfo& info : index) {
-    ResolvedWordList list;
-    if (!load_word_list(list_path(info.id), &list)) continue;
-    if (info.enabled) collect_extension_words(list, &words);
-    for (WordListEntry& word : list.words) {
-      if (info.enabled) {
-        switched_on.insert(std::move(word.text));
-      } else {
-        hidden.push_back(std::move(word.text));
-      }
+    const auto list = read_list(info.id);
+    if (!list) continue;
+    if (info.enabled) {
+      collect_extension_words(*list, &words);
+      switched_on.push_back(list);
+    } else {
+      for (const WordListEntry& word : list->words) hidden.push_back(word.text);
     }
   }
   deduplicate_extension_words(&words);
   // A text that stands only in lists that are switched off is hidden everywhere.
-  std::erase_if(hidden, [&](const std::string& text) { return switched_on.contains(text); });
+  if (!hidden.empty()) {
+    std::unordered_set<std::string_view> offered;
+    for (const auto& list : switched_on) {
+      for (const WordListEntry& word : list->words) offered.insert(word.text);
+    }
+    std::erase_if(hidden, [&](const std::string& text) { return offered.contains(text); });
+  }
   std::sort(hidden.begin(), hidden.end());
   hidden.erase(std::unique(hidden.begin(), hidden.end()), hidden.end());
   EnglishLexicon::set_extension(std::move(words.english_words),
@@ -288,6 +381,30 @@ std::string file_checksum(const std::string& path) {
 std::string local_time_text() { return time_text(now_seconds()); }
 
 }  // namespace word_lists
+
+bool word_lists_wait() {
+  using word_lists::Waiting;
+  Waiting fresh = Waiting::fresh;
+  return !word_lists::waiting.compare_exchange_strong(fresh, Waiting::old) && fresh == Waiting::old;
+}
+
+void settle_word_lists(Dict* pinyin, Dict* wubi) {
+  using word_lists::KeptList;
+  const std::lock_guard lock(word_lists::store_mutex());
+  word_lists::Index index;
+  const bool is_known = word_lists::load_index(&index);
+  for (WordListInfo& info : index) {
+    const auto kept = word_lists::kept_lists().find(info.id);
+    if (kept == word_lists::kept_lists().end() || kept->second.state != KeptList::State::appended) {
+      continue;
+    }
+    // What can't be written now stands in its file all the same.
+    word_lists::write_my_list(info.id, std::shared_ptr(kept->second.words));
+    info.imported_at = word_lists::local_time_text();
+  }
+  if (is_known) word_lists::save_index(index);
+  word_lists::apply_locked(pinyin, wubi);
+}
 
 void apply_word_lists(Dict* pinyin, Dict* wubi) {
   const std::lock_guard lock(word_lists::store_mutex());

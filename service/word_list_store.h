@@ -4,14 +4,16 @@
 // one file each, with an index that names them. From here the words of all lists
 // that are switched on go to the dictionaries.
 //
-// Nothing is kept in memory: every call reads "index.json" and writes it back
-// whole. A lost or damaged index is built anew from the list files.
+// Every call reads "index.json" and writes it back whole. A lost or damaged index is
+// built anew from the list files. Only the words of the user's own lists are kept in
+// memory, for as long as their files stay as they are.
 //
 // `apply_word_lists` and `snapshot_word_lists` lock the store themselves. For
 // everything else that touches its files the caller holds `store_mutex()`; who
 // also changes the user's dictionaries takes the user-data mutex first.
 
 #include <cstdint>
+#include <memory>
 #include <mutex>
 #include <nlohmann/json_fwd.hpp>
 #include <string>
@@ -27,6 +29,10 @@ class Dict;
 
 // Either dictionary may be null.
 void apply_word_lists(Dict* pinyin, Dict* wubi);
+
+// Whether words wait and none came since the last question: the import is over.
+bool word_lists_wait();
+void settle_word_lists(Dict* pinyin, Dict* wubi);
 
 // All lists with their files as one JSON text for a backup; empty when there are none.
 // False when the index or a list is there but cannot be read.
@@ -45,6 +51,22 @@ std::mutex& store_mutex();
 bool load_index(Index* index);
 bool save_index(const Index& index);
 void apply_locked(Dict* pinyin, Dict* wubi);
+
+// A long import brings a hundred words at a time, and writing all words and telling the
+// dictionaries of them takes too long for each. Who calls `settle_word_lists` about once a
+// second says so here; then such words are appended to their file, and wait.
+void set_settled_regularly(bool regularly);
+bool may_wait(size_t own_words);
+void let_wait();
+
+// Null when the file is missing or no list.
+std::shared_ptr<const ResolvedWordList> read_list(const std::string& id);
+// Writes one of the user's own.
+bool write_my_list(const std::string& id, std::shared_ptr<const ResolvedWordList> list);
+// The same when only `added` is new at the end of `list`. Not flushed. False when the file is
+// not as it was left; then it has to be written whole.
+bool append_my_list(const std::string& id, std::shared_ptr<const ResolvedWordList> list,
+                    const ResolvedWordList& added);
 
 std::string index_path();
 std::string list_path(const std::string& id);

@@ -5,6 +5,7 @@
 
 #include "engine/dict/dict.h"
 #include "engine/wordlists/list_text.h"
+#include "engine/wordlists/text_index.h"
 
 namespace mivora {
 namespace {
@@ -30,30 +31,21 @@ bool is_code(std::string_view code) {
 
 WordCompletion::WordCompletion(const Dict* pinyin, const Dict* wubi)
     : pinyin_(pinyin != nullptr && pinyin->is_open() ? pinyin : nullptr),
-      wubi_(wubi != nullptr && wubi->is_open() ? wubi : nullptr) {}
+      wubi_(wubi != nullptr && wubi->is_open() ? wubi : nullptr),
+      pinyin_texts_(pinyin_ != nullptr ? TextIndex::of(*pinyin_) : nullptr),
+      wubi_texts_(wubi_ != nullptr ? TextIndex::of(*wubi_) : nullptr) {}
 
-void WordCompletion::prepare_readings(const std::vector<std::string_view>& texts) {
-  if (pinyin_ == nullptr || texts.empty()) return;
-  for (const std::string_view text : texts) {
-    const std::vector<size_t> offsets = character_offsets(text);
-    for (size_t start = 0; start + 1 < offsets.size(); ++start) {
-      const size_t last = std::min(start + kMaxPieceCharacters, offsets.size() - 1);
-      for (size_t end = start + 1; end <= last; ++end) {
-        readings_.try_emplace(text.substr(offsets[start], offsets[end] - offsets[start]));
-      }
-    }
-  }
+WordCompletion::Weighted WordCompletion::best_reading(std::string_view text) const {
+  Weighted best;
+  if (pinyin_ == nullptr) return best;
   const CandidateStoreView& store = pinyin_->candidate_store();
-  for (uint32_t entry = 0; entry < store.entry_count; ++entry) {
-    const std::string_view text = store.text(entry);
-    const auto piece = readings_.find(text);
-    if (piece == readings_.end()) continue;
-    Weighted& best = piece->second;
+  pinyin_texts_->visit(text, [&](uint32_t entry) {
     const int32_t weight = store.weight(entry);
-    if (!best.code.empty() && best.weight >= weight) continue;
+    if (!best.code.empty() && best.weight >= weight) return;
     const std::string_view reading = store.reading(entry);
     if (syllable_count(reading) == character_count(text)) best = {reading, weight};
-  }
+  });
+  return best;
 }
 
 std::string WordCompletion::guess_reading(std::string_view text) const {
@@ -68,11 +60,11 @@ std::string WordCompletion::guess_reading(std::string_view text) const {
   for (size_t end = 1; end < offsets.size(); ++end) {
     for (size_t start = end - std::min(end, kMaxPieceCharacters); start < end; ++start) {
       if (start > 0 && ways[start].pieces == 0) continue;
-      const auto piece = readings_.find(text.substr(offsets[start], offsets[end] - offsets[start]));
-      if (piece == readings_.end() || piece->second.code.empty()) continue;
+      const Weighted piece =
+          best_reading(text.substr(offsets[start], offsets[end] - offsets[start]));
+      if (piece.code.empty()) continue;
       const Way way{ways[start].pieces + 1,
-                    ways[start].score + std::log1p(std::max(piece->second.weight, 0)), start,
-                    piece->second.code};
+                    ways[start].score + std::log1p(std::max(piece.weight, 0)), start, piece.code};
       Way& best = ways[end];
       if (best.pieces == 0 || way.pieces < best.pieces ||
           (way.pieces == best.pieces && way.score > best.score)) {
@@ -103,32 +95,38 @@ bool WordCompletion::has_reading(std::string_view text, std::string_view reading
   return pinyin_ != nullptr && pinyin_->contains_system_entry(text, reading);
 }
 
-void WordCompletion::prepare_wubi() {
-  if (wubi_ == nullptr) return;
+bool WordCompletion::has_wubi(std::string_view text) const {
+  if (wubi_ == nullptr) return false;
   const CandidateStoreView& store = wubi_->candidate_store();
-  for (uint32_t entry = 0; entry < store.entry_count; ++entry) {
+  bool found = false;
+  wubi_texts_->visit(text, [&](uint32_t entry) { found = found || is_code(store.reading(entry)); });
+  return found;
+}
+
+std::string_view WordCompletion::full_wubi(std::string_view character) const {
+  Weighted best;
+  if (wubi_ == nullptr) return {};
+  const CandidateStoreView& store = wubi_->candidate_store();
+  wubi_texts_->visit(character, [&](uint32_t entry) {
     const std::string_view code = store.reading(entry);
-    if (!is_code(code)) continue;
-    const std::string_view text = store.text(entry);
-    wubi_texts_.insert(text);
-    if (character_count(text) != 1) continue;
+    if (!is_code(code)) return;
     // The longest code is the full one; the others are short forms.
     const int32_t weight = store.weight(entry);
-    Weighted& best = wubi_char_codes_[text];
     if (code.size() > best.code.size() ||
         (code.size() == best.code.size() && weight > best.weight)) {
       best = {code, weight};
     }
-  }
+  });
+  return best.code;
 }
 
 std::string WordCompletion::wubi_code(std::string_view text) const {
   const std::vector<size_t> offsets = character_offsets(text);
   std::vector<std::string_view> codes;
   for (size_t i = 0; i + 1 < offsets.size(); ++i) {
-    const auto code = wubi_char_codes_.find(text.substr(offsets[i], offsets[i + 1] - offsets[i]));
-    if (code == wubi_char_codes_.end()) return {};
-    codes.push_back(code->second.code);
+    const auto code = full_wubi(text.substr(offsets[i], offsets[i + 1] - offsets[i]));
+    if (code.empty()) return {};
+    codes.push_back(code);
   }
   if (codes.empty()) return {};
   if (codes.size() == 1) return std::string(codes[0]);

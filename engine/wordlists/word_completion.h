@@ -1,29 +1,23 @@
 #pragma once
 
 // What the system dictionaries say about words that they may not hold: likely
-// readings and wubi codes.
-//
-// Made for one import and thrown away. Each dictionary is walked once. Keeps views
-// into the dictionaries and into the texts given to `prepare_readings`.
+// readings and wubi codes. The dictionaries stay open as long as it lives.
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <string_view>
-#include <unordered_map>
-#include <unordered_set>
-#include <vector>
 
 namespace mivora {
 
 class Dict;
+class TextIndex;
 
 class WordCompletion {
  public:
   // Either may be null or closed.
   WordCompletion(const Dict* pinyin, const Dict* wubi);
 
-  // Before the readings of these texts are guessed.
-  void prepare_readings(const std::vector<std::string_view>& texts);
   // From the fewest known pieces, of those the most frequent; "" when there is none.
   std::string guess_reading(std::string_view text) const;
   // One syllable a character, and all of them known.
@@ -31,21 +25,21 @@ class WordCompletion {
   bool has_reading(std::string_view text, std::string_view reading) const;
 
   // Derives the code from those of the characters.
-  void prepare_wubi();
   std::string wubi_code(std::string_view text) const;
-  bool has_wubi(std::string_view text) const { return wubi_texts_.contains(text); }
+  bool has_wubi(std::string_view text) const;
 
  private:
   struct Weighted {
-    std::string_view code;
+    std::string_view code;  // empty: none
     int32_t weight = 0;
   };
+  Weighted best_reading(std::string_view text) const;
+  std::string_view full_wubi(std::string_view character) const;
 
   const Dict* const pinyin_;
   const Dict* const wubi_;
-  std::unordered_map<std::string_view, Weighted> readings_;  // of pieces of the texts
-  std::unordered_map<std::string_view, Weighted> wubi_char_codes_;
-  std::unordered_set<std::string_view> wubi_texts_;
+  const std::shared_ptr<const TextIndex> pinyin_texts_;  // null without the dictionary
+  const std::shared_ptr<const TextIndex> wubi_texts_;
 };
 
 }  // namespace mivora

@@ -69,13 +69,7 @@ bool keep_new(const WordCompletion& completion, std::string reading, std::string
 
 void resolve_chinese(const WordListSource& source, const WordListDictionaries& dictionaries,
                      ResolvedWordList* list) {
-  WordCompletion completion(dictionaries.pinyin, dictionaries.wubi);
-  completion.prepare_wubi();
-  std::vector<std::string_view> without_reading;
-  for (const WordListWord& word : source.words) {
-    if (word.syllables.empty() && storable(word.text)) without_reading.push_back(word.text);
-  }
-  completion.prepare_readings(without_reading);
+  const WordCompletion completion(dictionaries.pinyin, dictionaries.wubi);
   const std::vector<double> ranks = weight_ranks(source.words);
   std::unordered_set<std::string> seen;
   for (size_t i = 0; i < source.words.size(); ++i) {
@@ -149,14 +143,13 @@ class MyWords {
  public:
   MyWords(const WordListDictionaries& dictionaries, const ResolvedWordList* zh_list,
           const ResolvedWordList* en_list)
-      : dictionaries_(dictionaries), completion_(dictionaries.pinyin, dictionaries.wubi) {
-    if (zh_list != nullptr) remember(zh_list->words, WordListLanguage::zh);
-    if (en_list != nullptr) remember(en_list->words, WordListLanguage::en);
-    if (en_list != nullptr) remember(en_list->existing_words, WordListLanguage::en);
-  }
+      : dictionaries_(dictionaries),
+        completion_(dictionaries.pinyin, dictionaries.wubi),
+        zh_list_(zh_list),
+        en_list_(en_list) {}
 
   ResolvedMyWords resolve(std::vector<MyWordLine> lines) {
-    prepare(lines);
+    remember_known(lines);
     for (MyWordLine& line : lines) {
       line.status = MyWordStatus::invalid;
       if (line.problem == MyWordProblem::none) line.problem = text_problem(line);
@@ -172,20 +165,18 @@ class MyWords {
   }
 
  private:
-  void remember(const std::vector<WordListEntry>& words, WordListLanguage language) {
-    for (const WordListEntry& word : words) known_.insert(my_word_key(word, language));
-  }
-
-  void prepare(const std::vector<MyWordLine>& lines) {
-    bool chinese = false;
-    std::vector<std::string_view> without_reading;
-    for (const MyWordLine& line : lines) {
-      if (line.language != WordListLanguage::zh || line.problem != MyWordProblem::none) continue;
-      chinese = true;
-      if (line.syllables.empty() && storable(line.text)) without_reading.push_back(line.text);
-    }
-    if (chinese) completion_.prepare_wubi();
-    completion_.prepare_readings(without_reading);
+  // Of a long list only what these lines could repeat.
+  void remember_known(const std::vector<MyWordLine>& lines) {
+    std::unordered_set<std::string_view> texts;
+    for (const MyWordLine& line : lines) texts.insert(line.text);
+    const auto remember = [&](const std::vector<WordListEntry>& words, WordListLanguage language) {
+      for (const WordListEntry& word : words) {
+        if (texts.contains(word.text)) known_.insert(my_word_key(word, language));
+      }
+    };
+    if (zh_list_ != nullptr) remember(zh_list_->words, WordListLanguage::zh);
+    if (en_list_ != nullptr) remember(en_list_->words, WordListLanguage::en);
+    if (en_list_ != nullptr) remember(en_list_->existing_words, WordListLanguage::en);
   }
 
   MyWordStatus status_of(const WordListEntry& word, WordListLanguage language) {
@@ -241,7 +232,9 @@ class MyWords {
   }
 
   const WordListDictionaries& dictionaries_;
-  WordCompletion completion_;
+  const WordCompletion completion_;
+  const ResolvedWordList* const zh_list_;
+  const ResolvedWordList* const en_list_;
   std::unordered_set<std::string> known_;
   std::unordered_set<std::string> seen_;
   ResolvedMyWords result_;

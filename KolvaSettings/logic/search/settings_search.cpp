@@ -7,8 +7,7 @@ namespace {
 
 // Rows that their pages don't have yet.
 bool isBuilt(const SearchEntry& row) {
-  static const std::set<std::string> missing = {"vexa", "exact-pinyin", "next-words", "aux-user",
-                                                "about-links"};
+  static const std::set<std::string> missing = {"about-links"};
   return !missing.contains(row.anchor) || PageRegistry::showsAllForTest();
 }
 

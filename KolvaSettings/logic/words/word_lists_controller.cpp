@@ -18,6 +18,17 @@ namespace {
 // A name comes from a file, and a blank line in it would end the question.
 LocalText nameOf(const WordListInfo& list) { return LocalText::literal(oneLine(list.name)); }
 
+LocalText copyFailure(const SettingsError& error) {
+  if (error.kind == SettingsError::Kind::errnoCode) {
+    if (error.code == wire::TooLarge) return LocalText::key("wordlists.error_too_large");
+    // Folders, pipes and the like.
+    if (error.code == wire::IsFolder || error.code == wire::Invalid) {
+      return LocalText::key("wordlists.error_open");
+    }
+  }
+  return LocalText::failure(error);
+}
+
 }  // namespace
 
 std::vector<WordListInfo> WordListsController::listsThat(bool areMine) const {
@@ -191,10 +202,7 @@ Task<void> WordListsController::beginImport(std::string path) {
       on_worker([staging = staging_, path] { return staging->stage(path, maxFileBytes); });
   const auto item = co_await copying;
   if (!item) {
-    const bool isTooLarge =
-        item.error().kind == SettingsError::Kind::errnoCode && item.error().code == wire::TooLarge;
-    finish(Kind::failed, isTooLarge ? LocalText::key("wordlists.error_too_large")
-                                    : LocalText::failure(item.error()));
+    finish(Kind::failed, copyFailure(item.error()));
     co_return;
   }
   auto previewing = requester_->previewWordList(item->path);

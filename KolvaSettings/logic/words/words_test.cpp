@@ -130,7 +130,9 @@ TEST_F(Words, WhatIsNoListIsRefusedAndNothingStays) {
       {file("a.docx", "x"), "wordlists.error_extension"},
       {file("empty.txt", ""), "wordlists.error_no_words"},
       {folder / "missing.txt", "mac.error.no_such_file"},
+      {folder / "folder.txt", "wordlists.error_open"},
   };
+  ASSERT_TRUE(platform::create_directory(folder / "folder.txt"));
   for (const auto& [path, key] : cases) {
     ASSERT_TRUE(run_until_finished(lists->beginImport(path)));
     ASSERT_TRUE(lists->prompt()) << path;

@@ -1,4 +1,6 @@
+#include "KolvaSettings/logic/schemes/aux_user_tables.h"
 #include "KolvaSettings/ui/pages/pages.h"
+#include "desktop/open.h"
 
 namespace kolva::settings {
 namespace {
@@ -19,6 +21,24 @@ Row& addChoice(const PageParts& parts, Card& card, const char* key, std::vector<
         return choices;
       },
       parts.model->choiceBinding(key));
+}
+
+void addUserTable(const PageParts& parts, Page& page, Card& card) {
+  const auto text = parts.text;
+  const auto tables =
+      std::make_shared<AuxUserTablesController>(parts.folder, desktop::openWithDesktop);
+  const auto shown = [text](const std::optional<LocalText>& line) {
+    return line ? text->tr(*line) : std::string();
+  };
+  card.button(
+          parts.say("advanced.aux_code_user"), [tables, shown] { return shown(tables->status()); },
+          parts.say("advanced.aux_code_user_open"), [tables] { tables->openFolder(); })
+      .anchor("aux-user");
+  card.note([tables, shown] { return shown(tables->failure()); }, NoteKind::error).shown([tables] {
+    return tables->failure().has_value();
+  });
+  page.onVisitOrReturn([tables] { tables->load(); });
+  page.follow(*tables);
 }
 
 }  // namespace
@@ -50,6 +70,8 @@ Page* makeAdvancedPage(const PageParts& parts) {
   codes.toggle(say("advanced.aux_code_show"), {}, model->boolBinding("advanced.aux_code_show"))
       .anchor("aux-show")
       .enabled([model] { return model->isEnabled("advanced.aux_code_show"); });
+
+  addUserTable(parts, *page, codes);
 
   addPunctuationCard(parts, *page);
   page->follow(*model);

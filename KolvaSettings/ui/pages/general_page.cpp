@@ -59,6 +59,34 @@ void addInputCard(const PageParts& parts, Page& page) {
   }
 }
 
+void addSuggestionsCard(const PageParts& parts, Page& page) {
+  const auto model = parts.model;
+  const auto models = parts.models;
+  const auto text = parts.text;
+  Card& card = page.card(parts.say("general.card_recommend"));
+  const auto toggle = [&](const char* title, const char* hint, const char* key,
+                          const char* anchor) {
+    card.toggle(parts.say(title), parts.say(hint), model->boolBinding(key))
+        .anchor(anchor)
+        .enabled([model, key] { return model->isEnabled(key); });
+  };
+  toggle("general.vexa_enable", "general.vexa_hint", "vexa.enable", "vexa");
+  toggle("general.exact_pinyin", "general.exact_pinyin_hint", "vexa.exact_pinyin_first",
+         "exact-pinyin");
+  toggle("general.next_words", "general.next_words_hint", "vexa.next_words", "next-words");
+  card.note(parts.say("mac.general.no_model")).shown([model] {
+    return !model->hasContextModel() && !model->isEnabled("vexa.exact_pinyin_first") &&
+           !model->isEnabled("vexa.next_words");
+  });
+  card.button([models, text] { return text->tr(models->usingVexa()); },
+              [models, text] {
+                const auto plugins = models->pluginOwnsVexa();
+                return plugins ? text->tr(*plugins) : std::string();
+              },
+              parts.say("models.change_model"),
+              [router = parts.router] { router->show(SettingsPage::models, "model-rank"); });
+}
+
 void addInterfaceCard(const PageParts& parts, Page& page) {
   const auto& model = parts.model;
   const auto& text = parts.text;
@@ -95,10 +123,15 @@ void addInterfaceCard(const PageParts& parts, Page& page) {
 Page* makeGeneralPage(const PageParts& parts) {
   auto* page = new Page(parts.say("nav.general"));
   addInputCard(parts, *page);
+  addSuggestionsCard(parts, *page);
   addInterfaceCard(parts, *page);
   addDataFolderCard(parts, *page);
   page->follow(*parts.schemes);
-  page->onVisit([schemes = parts.schemes] { schemes->load(); });
+  page->follow(*parts.models);
+  page->onVisitOrReturn([parts] {
+    parts.schemes->load();
+    parts.models->refresh();
+  });
   askAboutSchemes(parts, *page);
   page->follow(*parts.model);
   page->follow(*parts.text);

@@ -1,4 +1,3 @@
-#include <QtGui/QGuiApplication>
 #include <QtWidgets/QLineEdit>
 #include <QtWidgets/QListWidget>
 #include <QtWidgets/QPushButton>
@@ -231,11 +230,7 @@ Page* makePhrasesPage(const PageParts& parts) {
   });
 
   // The file may have been changed by hand meanwhile.
-  page->onVisit([controller] { controller->load(); });
-  QObject::connect(qGuiApp, &QGuiApplication::applicationStateChanged, page,
-                   [controller, page](Qt::ApplicationState state) {
-                     if (state == Qt::ApplicationActive && page->isVisible()) controller->load();
-                   });
+  page->onVisitOrReturn([controller] { controller->load(); });
   page->follow(*model);
   page->follow(*text);
   page->follow(*controller);

@@ -3,6 +3,7 @@
 #include <QtCore/QFileInfo>
 #include <QtWidgets/QFileDialog>
 
+#include "KolvaSettings/ui/parts/look.h"
 #include "KolvaSettings/ui/parts/prompt.h"
 
 namespace kolva::settings {
@@ -11,6 +12,7 @@ namespace {
 QFileDialog* makeDialog(QWidget* over, const std::string& title, const std::string& start) {
   auto* dialog =
       new QFileDialog(over, QString::fromStdString(title), QString::fromStdString(start));
+  look::dress(dialog);
   dialog->setAttribute(Qt::WA_DeleteOnClose);
   return dialog;
 }

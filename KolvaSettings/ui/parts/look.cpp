@@ -1,12 +1,15 @@
 #include "KolvaSettings/ui/parts/look.h"
 
+#include <QtCore/QEvent>
 #include <QtCore/QFile>
+#include <QtCore/QSet>
 #include <QtGui/QPainter>
 #include <QtGui/QPalette>
 #include <QtGui/QPixmapCache>
 #include <QtSvg/QSvgRenderer>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QStyleFactory>
+#include <QtWidgets/QWidget>
 #include <algorithm>
 #include <utility>
 
@@ -63,6 +66,7 @@ QPalette palette(const Colors& colors) {
 QString styleSheet(const Colors& c) {
   return QString(R"(
 QFrame#card { background: %1; border: 1px solid %2; border-radius: 10px; }
+QFrame#banner { background: rgba(250, 200, 40, 38); }
 QFrame#hairline { background: %2; border: none; }
 QWidget#sidebar { background: %3; }
 QWidget#sidebarEdge { background: %2; }
@@ -88,7 +92,51 @@ QListView { background: transparent; border: none; outline: none; }
            c.off.name(), isDarkNow ? "chevron-down-dark" : "chevron-down-light");
 }
 
+QString sheet;
+
+// Keeps a part in the colours of the moment.
+class Dress : public QObject {
+ public:
+  explicit Dress(QWidget* part) : QObject(part), part_(part) {
+    all.insert(this);
+    part->installEventFilter(this);
+    update();
+  }
+  ~Dress() override { all.remove(this); }
+
+  static bool covers(const QWidget* widget) {
+    for (; widget; widget = widget->parentWidget()) {
+      for (const Dress* dress : all) {
+        if (dress->part_ == widget) return true;
+      }
+    }
+    return false;
+  }
+  static void updateAll() {
+    for (Dress* dress : all) {
+      if (dress->part_->isVisible()) dress->update();
+    }
+  }
+
+  bool eventFilter(QObject*, QEvent* event) override {
+    if (event->type() == QEvent::Show) update();
+    return false;
+  }
+
+ private:
+  void update() {
+    if (part_->styleSheet() != sheet) part_->setStyleSheet(sheet);
+  }
+
+  static inline QSet<Dress*> all;
+  QWidget* const part_;
+};
+
 }  // namespace
+
+void dress(QWidget* part) {
+  if (!Dress::covers(part)) new Dress(part);  // the part owns it
+}
 
 bool isDark() { return isDarkNow; }
 
@@ -105,7 +153,8 @@ void apply(QApplication& application, bool darkNow) {
   if (application.font() != font) QApplication::setFont(font);
   if (!std::exchange(isStyled, true)) QApplication::setStyle(QStyleFactory::create("Fusion"));
   QApplication::setPalette(palette(colors()));
-  application.setStyleSheet(styleSheet(colors()));
+  sheet = styleSheet(colors());
+  Dress::updateAll();
 }
 
 QFont titleFont() {

@@ -7,6 +7,7 @@
 #include <QtGui/QPixmap>
 
 class QApplication;
+class QWidget;
 
 namespace kolva::settings::look {
 
@@ -19,6 +20,11 @@ const Colors& colors();
 
 // Colours, font and style of the whole application; again when light turns dark.
 void apply(QApplication& application, bool dark);
+
+// The style sheet, for a part of a window or for a dialog, with all that is inside. Not for
+// the whole window: restyling a control is slow, and so a part that is hidden gets other
+// colours only when it is shown.
+void dress(QWidget* part);
 
 QFont titleFont();
 QFont hintFont();

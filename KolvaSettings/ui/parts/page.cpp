@@ -1,6 +1,7 @@
 #include "KolvaSettings/ui/parts/page.h"
 
 #include <QtCore/QTimer>
+#include <QtGui/QGuiApplication>
 #include <QtWidgets/QScrollBar>
 #include <QtWidgets/QVBoxLayout>
 #include <algorithm>
@@ -23,6 +24,7 @@ Page::Page(Text title, QWidget* parent)
       titleLabel_(nullptr),
       column_(new QWidget),
       layout_(new QVBoxLayout(column_)) {
+  look::dress(this);
   setFrameShape(QFrame::NoFrame);
   setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
   setFocusPolicy(Qt::NoFocus);
@@ -51,6 +53,14 @@ void Page::follow(const Observable& object) {
 void Page::onVisit(std::function<void()> begins, std::function<void()> ends) {
   if (begins) begins_.push_back(std::move(begins));
   if (ends) ends_.push_back(std::move(ends));
+}
+
+void Page::onVisitOrReturn(std::function<void()> begins) {
+  connect(qGuiApp, &QGuiApplication::applicationStateChanged, this,
+          [this, begins](Qt::ApplicationState state) {
+            if (state == Qt::ApplicationActive && isVisible()) begins();
+          });
+  onVisit(std::move(begins));
 }
 
 void Page::refreshSoon() {

@@ -30,6 +30,9 @@ class Page : public QScrollArea {
   // At each visit, when the page is shown and when it is left.
   void onVisit(std::function<void()> begins, std::function<void()> ends = {});
 
+  // Also when the user comes back from another program: what it changed counts.
+  void onVisitOrReturn(std::function<void()> begins);
+
   void refresh();
   void refreshSoon();
 

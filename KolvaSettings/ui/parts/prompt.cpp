@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "KolvaSettings/ui/parts/controls.h"
+#include "KolvaSettings/ui/parts/look.h"
 
 namespace kolva::settings {
 
@@ -40,6 +41,7 @@ void addLongMessage(QMessageBox* box, const QString& message) {
 
 QMessageBox* ask(QWidget* over, const std::string& text, std::vector<PromptButton> buttons) {
   auto* box = new QMessageBox(over);
+  look::dress(box);
   box->setAttribute(Qt::WA_DeleteOnClose);
   box->setTextFormat(Qt::PlainText);
   const size_t blank = text.find("\n\n");

@@ -18,6 +18,7 @@ Sheet::Sheet(QWidget* over, const Observable& controller, Text title, std::funct
       titleLabel_(plainLabel(this)),
       layout_(new QVBoxLayout(this)),
       buttons_(new QHBoxLayout) {
+  look::dress(this);
   setModal(true);
   QFont font = look::titleFont();
   titleLabel_->setFont(font);

@@ -6,6 +6,7 @@
 #include <QtWidgets/QProgressBar>
 #include <QtWidgets/QStackedWidget>
 
+#include "KolvaSettings/ui/parts/look.h"
 #include "KolvaSettings/ui/window/sidebar.h"
 #include "KolvaSettings/ui/window/status_panes.h"
 
@@ -41,6 +42,10 @@ SettingsWindow::SettingsWindow(PageParts parts, std::function<bool()> closing)
       stack_(new QStackedWidget(this)),
       loading_(makeLoadingPane()),
       failure_(new FailurePane(parts_)) {
+  for (QWidget* part : {static_cast<QWidget*>(sidebar_), static_cast<QWidget*>(banner_), loading_,
+                        static_cast<QWidget*>(failure_)}) {
+    look::dress(part);
+  }
   setMinimumSize(leastSize);
   resize(firstSize);
   auto* across = new QHBoxLayout(this);

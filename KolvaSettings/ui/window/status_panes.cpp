@@ -76,7 +76,6 @@ FailureBanner::FailureBanner(const PageParts& parts, QWidget* parent)
       message_(plainLabel(this)),
       close_(new QPushButton(this)) {
   setObjectName("banner");
-  setStyleSheet("QFrame#banner { background: rgba(250, 200, 40, 38); }");
   auto* across = new QHBoxLayout(this);
   across->setContentsMargins(10, 10, 10, 10);
   across->addWidget(symbol_, 0, Qt::AlignTop);

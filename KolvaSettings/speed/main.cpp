@@ -1,0 +1,272 @@
+// Tells how long people wait for the settings window: from the start to the first page, for
+// another page, for a table, a key in the search, another language, other colours.
+//
+//   settings_speed PROGRAM FIRST_PAGE [NAME]
+//
+// PROGRAM is the settings application, FIRST_PAGE the library that watches its start. With
+// NAME only what has it in its name is measured.
+//
+// Every page of the sidebar is measured by itself, as soon as it is shown there. A table or
+// another sheet that a page opens needs one line in `openings`.
+
+#include <QtCore/QProcess>
+#include <QtCore/QSortFilterProxyModel>
+#include <QtCore/QStringListModel>
+#include <QtTest/QTest>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QLineEdit>
+#include <QtWidgets/QListView>
+#include <QtWidgets/QPushButton>
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <ctime>
+#include <map>
+
+#include "KolvaSettings/app/app_context.h"
+#include "KolvaSettings/ui/parts/look.h"
+#include "KolvaSettings/ui/parts/sheet.h"
+#include "KolvaSettings/ui/window/settings_window.h"
+#include "desktop/event_loop.h"
+
+using namespace kolva;
+using namespace kolva::settings;
+
+namespace {
+
+constexpr int rounds = 7;
+
+// A sheet that the button of a row opens.
+struct Opening {
+  const char* name;
+  SettingsPage page;
+  const char* row;  // its anchor
+  double limit;     // milliseconds
+};
+constexpr Opening openings[] = {
+    {"punctuation table", SettingsPage::advanced, "punctuation", 100},
+};
+
+struct Wait {
+  double real = 0;       // milliseconds
+  double processor = 0;  // the same, without what other programs took
+};
+
+class Stopwatch {
+ public:
+  Wait elapsed() const {
+    const std::chrono::duration<double, std::milli> real = std::chrono::steady_clock::now() - real_;
+    return {real.count(), 1e3 * static_cast<double>(std::clock() - processor_) / CLOCKS_PER_SEC};
+  }
+
+ private:
+  const std::chrono::steady_clock::time_point real_ = std::chrono::steady_clock::now();
+  const std::clock_t processor_ = std::clock();
+};
+
+// Counts what is drawn.
+class Painting : public QObject {
+ public:
+  Painting() { qApp->installEventFilter(this); }
+  int count() const { return count_; }
+  bool eventFilter(QObject*, QEvent* event) override {
+    count_ += event->type() == QEvent::Paint;
+    return false;
+  }
+
+ private:
+  int count_ = 0;
+};
+
+// From `act` until all is drawn. What moves, as a progress bar does, is drawn for ever: then
+// the first picture counts.
+template <class Act>
+Wait measure(const Act& act) {
+  constexpr int quiet = 3;          // turns of the event loop
+  constexpr double longest = 1000;  // milliseconds
+  const Painting painting;
+  const Stopwatch watch;
+  act();
+  Wait first;
+  Wait last;
+  for (int turns = 0, seen = 0; turns < quiet || seen == 0; ++turns) {
+    QCoreApplication::processEvents(QEventLoop::AllEvents, 1);
+    if (watch.elapsed().real > longest) return seen == 0 ? watch.elapsed() : first;
+    if (painting.count() == seen) continue;
+    last = watch.elapsed();
+    if (seen == 0) first = last;
+    seen = painting.count();
+    turns = 0;
+  }
+  return last;
+}
+
+class Figures {
+ public:
+  explicit Figures(QString wanted) : wanted_(std::move(wanted)) {}
+
+  bool wants(const std::string& name) const {
+    return QString::fromStdString(name).contains(wanted_, Qt::CaseInsensitive);
+  }
+
+  void add(const std::string& name, double limit, Wait wait) {
+    if (!wants(name)) return;
+    const auto known = std::find_if(lines_.begin(), lines_.end(),
+                                    [&](const Line& line) { return line.name == name; });
+    Line& line = known == lines_.end() ? lines_.emplace_back(Line{name, limit, {}}) : *known;
+    line.waits.push_back(wait);
+  }
+
+  void print() const {
+    // On a machine that has other things to do the best time tells most.
+    std::printf("%-22s %7s %7s %7s %9s  %s\n", "milliseconds", "best", "median", "worst",
+                "processor", "limit");
+    for (const Line& line : lines_) {
+      std::vector<double> real;
+      std::vector<double> processor;
+      for (const Wait& wait : line.waits) {
+        real.push_back(wait.real);
+        processor.push_back(wait.processor);
+      }
+      std::sort(real.begin(), real.end());
+      std::sort(processor.begin(), processor.end());
+      std::printf("%-22s %7.1f %7.1f %7.1f %9.1f  %5.0f%s\n", line.name.c_str(), real.front(),
+                  real[real.size() / 2], real.back(), processor[processor.size() / 2], line.limit,
+                  real.front() > line.limit ? "  TOO SLOW" : "");
+    }
+  }
+
+ private:
+  struct Line {
+    std::string name;
+    double limit;
+    std::vector<Wait> waits;
+  };
+  const QString wanted_;
+  std::vector<Line> lines_;
+};
+
+// The program itself, as a person starts it.
+void measureStart(const QString& program, const QString& watcher, Figures& figures) {
+  double most = 0;
+  double own = 0;
+  for (int i = 0; i < rounds; ++i) {
+    QProcess process;
+    auto environment = QProcessEnvironment::systemEnvironment();
+    environment.insert("LD_PRELOAD", watcher);
+    environment.insert("KOLVA_STARTED",
+                       QString::number(std::chrono::steady_clock::now().time_since_epoch() /
+                                       std::chrono::nanoseconds(1)));
+    process.setProcessEnvironment(environment);
+    process.start(program, {"--fake-backend"});
+    process.waitForFinished();
+    const QStringList told = QString(process.readAllStandardOutput()).simplified().split(' ');
+    if (told.size() != 4) {
+      std::fprintf(stderr, "%s drew no page\n", program.toUtf8().constData());
+      std::exit(1);
+    }
+    figures.add("start", 300, {told[0].toDouble(), told[1].toDouble()});
+    most = std::max(most, told[2].toDouble());
+    own = std::max(own, told[3].toDouble());
+  }
+  std::printf("memory with the first page %.0f MB, of which %.0f MB its own; limit 60\n\n", most,
+              own);
+}
+
+void measureOpenings(const AppContext& context, SettingsWindow& window, Figures& figures) {
+  for (const Opening& opening : openings) {
+    measure([&] { context.parts().router->select(opening.page); });
+    auto* row = window.detailPane()->findChild<Row*>(opening.row);
+    auto* button = row ? row->findChild<QPushButton*>() : nullptr;
+    if (!button) {
+      std::fprintf(stderr, "no button in %s\n", opening.row);
+      std::exit(1);
+    }
+    figures.add(opening.name, opening.limit, measure([&] { button->click(); }));
+    if (auto* sheet = qobject_cast<QDialog*>(QApplication::activeModalWidget())) {
+      measure([&] { sheet->reject(); });
+    }
+  }
+}
+
+// Each letter of "ci12" in a field over a list of 5,000 words.
+void measureWordList(SettingsWindow& window, Figures& figures) {
+  if (!figures.wants("key over 5,000 words")) return;
+  Observable none;
+  QStringList words;
+  for (int i = 0; i < 5000; ++i) words << QString("词语%1  ci yu %1").arg(i);
+  QStringListModel all(words);
+  QSortFilterProxyModel found;
+  found.setSourceModel(&all);
+  Sheet sheet(
+      &window, none, [] { return std::string("词库"); }, [] { return true; }, [] {});
+  auto* field = new QLineEdit;
+  auto* list = new QListView;
+  list->setUniformItemSizes(true);
+  list->setMinimumSize(500, 300);
+  list->setModel(&found);
+  sheet.add(field);
+  sheet.fill(list);
+  QObject::connect(field, &QLineEdit::textChanged, &found,
+                   &QSortFilterProxyModel::setFilterFixedString);
+  measure([&] { sheet.refresh(); });
+  field->setFocus();
+  for (const char key : {'c', 'i', ' ', 'y', 'u', ' ', '1', '2'}) {
+    figures.add("key over 5,000 words", 16, measure([&] { QTest::keyClick(field, key); }));
+  }
+}
+
+void measureWindow(QApplication& application, const AppContext& context, Figures& figures) {
+  const PageParts& parts = context.parts();
+  parts.router->select(SettingsPage::general);
+  SettingsWindow window(parts);
+  measure([&] { window.show(); });
+  for (const PageInfo& page : PageRegistry::sidebar()) {
+    if (page.page == SettingsPage::general) continue;
+    figures.add(std::string("page ") + page.id, 50,
+                measure([&] { parts.router->select(page.page); }));
+  }
+  // With all pages made, and the longest of the everyday ones shown.
+  measure([&] { parts.router->select(SettingsPage::general); });
+  for (const char* language : {"en-US", "zh-CN"}) {
+    figures.add("language", 50, measure([&] { parts.model->set("ui.language", language); }));
+  }
+  for (const bool isDark : {true, false}) {
+    figures.add("colours", 50, measure([&] {
+                  look::apply(application, isDark);
+                  window.refresh();
+                }));
+  }
+  auto* search = window.findChild<QLineEdit*>();
+  for (const char key : {'s', 'r', 'f', 's'}) {
+    figures.add("key in the search", 8, measure([&] { QTest::keyClick(search, key); }));
+  }
+  search->clear();
+  measureOpenings(context, window, figures);
+  measureWordList(window, figures);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  if (argc < 3) {
+    std::fprintf(stderr, "settings_speed PROGRAM FIRST_PAGE [NAME]\n");
+    return 2;
+  }
+  if (!qEnvironmentVariableIsSet("DISPLAY")) qputenv("QT_QPA_PLATFORM", "offscreen");
+  qInstallMessageHandler([](QtMsgType, const QMessageLogContext&, const QString&) {});
+  QApplication application(argc, argv);
+  desktop::serveMainQueue();
+  const QString program = argv[1];
+  Figures figures(argc > 3 ? argv[3] : "");
+  if (figures.wants("start")) measureStart(program, argv[2], figures);
+
+  look::apply(application, false);
+  const std::string texts = KOLVA_TEXTS;
+  AppContext context({"--fake-backend", "--ui-dir", texts});
+  context.open();
+  while (context.parts().model->loadState() != ConfigModel::LoadState::ready) QTest::qWait(1);
+  for (int i = 0; i < rounds; ++i) measureWindow(application, context, figures);
+  figures.print();
+  return 0;
+}
