@@ -84,7 +84,7 @@ AuxUserTables AuxUserTables::read(const std::string& folder) {
 }
 
 std::optional<LocalText> AuxUserTablesController::status() const {
-  if (!found_) return {};
+  if (!found_ || *found_ == AuxUserTables()) return {};
   return LocalText::key("advanced.aux_code_user_status",
                         {std::to_string(found_->characters), std::to_string(found_->skipped)});
 }
