@@ -38,7 +38,12 @@ bool next_text_line(std::string_view* text, std::string_view* line) {
 }
 
 // "code,position=" and the first line of the text.
-std::optional<CustomPhrase> parse_head(std::string_view line) {
+struct Head {
+  std::string_view code;
+  int32_t position;
+  std::string_view text;
+};
+std::optional<Head> parse_head(std::string_view line) {
   const size_t comma = std::find_if_not(line.begin(), line.end(), is_letter) - line.begin();
   if (comma == 0 || !line.substr(comma).starts_with(',')) return std::nullopt;
   size_t at = comma + 1;
@@ -47,15 +52,14 @@ std::optional<CustomPhrase> parse_head(std::string_view line) {
     position = std::min(position * 10 + (line[at] - '0'), kMaxPosition);
   }
   if (at == comma + 1 || !line.substr(at).starts_with('=')) return std::nullopt;
-  return CustomPhrase{kolva::platform::ascii_lower(std::string(line.substr(0, comma))),
-                      std::max(position, 1), std::string(line.substr(at + 1))};
+  return Head{line.substr(0, comma), std::max(position, 1), line.substr(at + 1)};
 }
 
 // Keeps the phrase if it is a valid one.
-void finish_phrase(CustomPhrase phrase, std::vector<CustomPhrase>* phrases) {
+void finish_phrase(CustomPhrase phrase, size_t most, std::vector<CustomPhrase>* phrases) {
   phrase.text.erase(phrase.text.find_last_not_of(" \n") + 1);
   if (phrase.text.empty() || phrase.text.size() > kMaxPhraseBytes) return;
-  if (!is_valid_custom_phrase_code(phrase.code) || phrases->size() >= kMaxPhrases) return;
+  if (!is_valid_custom_phrase_code(phrase.code) || phrases->size() >= most) return;
   phrases->push_back(std::move(phrase));
 }
 
@@ -109,21 +113,22 @@ std::vector<CustomPhrase> parse_custom_phrases(std::string_view bytes) {
   return parse_decoded_phrases(decode_phrase_file(bytes));
 }
 
-std::vector<CustomPhrase> parse_decoded_phrases(std::string_view text) {
+std::vector<CustomPhrase> parse_decoded_phrases(std::string_view text, size_t most) {
   std::vector<CustomPhrase> phrases;
   std::optional<CustomPhrase> open;
   std::string_view line;
   while (next_text_line(&text, &line)) {
     if (line.starts_with(';')) continue;
-    if (std::optional<CustomPhrase> head = parse_head(line)) {
-      if (open) finish_phrase(std::move(*open), &phrases);
-      open = std::move(head);
+    if (const std::optional<Head> head = parse_head(line)) {
+      if (open) finish_phrase(std::move(*open), most, &phrases);
+      open = CustomPhrase{kolva::platform::ascii_lower(std::string(head->code)), head->position,
+                          std::string(head->text)};
     } else if (open) {
       if (!open->text.empty()) open->text += '\n';
       open->text += line;
     }
   }
-  if (open) finish_phrase(std::move(*open), &phrases);
+  if (open) finish_phrase(std::move(*open), most, &phrases);
   return phrases;
 }
 
@@ -194,7 +199,7 @@ std::vector<CustomPhrase> parse_rime_custom_phrases(std::string_view bytes) {
     int32_t position = 0;
     for (const Row& row : rows) {
       position = std::min(position + 1, kMaxPosition);
-      finish_phrase({code, position, std::string(row.text)}, &phrases);
+      finish_phrase({code, position, std::string(row.text)}, kMaxPhrases, &phrases);
     }
   }
   return phrases;

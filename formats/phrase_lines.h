@@ -20,7 +20,7 @@ struct DecodedPhraseFile {
 
 DecodedPhraseFile decode_phrases(std::string_view bytes);
 
-std::vector<CustomPhrase> parse_decoded_phrases(std::string_view text);
+std::vector<CustomPhrase> parse_decoded_phrases(std::string_view text, size_t most = kMaxPhrases);
 
 bool is_phrase_head(std::string_view line);
 

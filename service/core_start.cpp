@@ -237,11 +237,11 @@ bool Core::start_workers(const std::string& manifest, const mivora::Config& conf
   aux_code_service_.start(config.advanced.aux_code, config.advanced.aux_code_show,
                           config.advanced.aux_code_scheme);
   log_maintenance_.start();
-  mivora::word_lists::set_applied_regularly(true);
+  mivora::word_lists::set_settled_regularly(true);
   return preference_saver_.start([this](bool final) {
-    if (!final && mivora::word_lists::words_wait()) {
+    if (!final && mivora::word_lists_wait()) {
       session_manager_.user_data().change_dictionaries(
-          [](const auto& now) { mivora::apply_word_lists(now.pinyin.get(), now.wubi.get()); });
+          [](const auto& now) { mivora::settle_word_lists(now.pinyin.get(), now.wubi.get()); });
     }
     return save_user_files(final);
   });

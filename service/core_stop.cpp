@@ -91,7 +91,7 @@ bool Core::exit_sequence() {
     }
   });
   step("saver", [this] {
-    mivora::word_lists::set_applied_regularly(false);
+    mivora::word_lists::set_settled_regularly(false);
     preference_saver_.stop();
   });
   step("input_state", [this] {

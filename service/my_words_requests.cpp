@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <tuple>
 
 #include "engine/english/english_lexicon.h"
 #include "engine/wordlists/my_words.h"
@@ -106,7 +107,8 @@ MyWordList load_my_words(const word_lists::Index& index, std::string_view id) {
   return list;
 }
 
-bool store_my_words(std::string_view id, MyWordList* list, word_lists::Index* index) {
+bool store_my_words(std::string_view id, MyWordList* list, word_lists::Index* index,
+                    const ResolvedWordList* added) {
   const std::string name(id);
   const std::string path = word_lists::list_path(name);
   ResolvedWordList& words = list->words;
@@ -133,7 +135,9 @@ bool store_my_words(std::string_view id, MyWordList* list, word_lists::Index* in
   words.read = words.added = words.words.size() + words.existing_words.size();
   words.existing = words.invalid = 0;
   const auto stored = std::make_shared<const ResolvedWordList>(std::move(words));
-  if (!word_lists::ensure_directory() || !word_lists::write_my_list(name, stored)) return false;
+  const bool written = (added && word_lists::append_my_list(name, stored, *added)) ||
+                       (word_lists::ensure_directory() && word_lists::write_my_list(name, stored));
+  if (!written) return false;
   if (!info) {
     auto place = index->begin();
     if (id == kMyEnglishWordListId) {
@@ -180,6 +184,9 @@ WordListError WordListRequests::preview_or_add_words(const Dictionaries& diction
   for (const MyWordLine& line : resolved.lines) result_.lines.push_back(line_info(line));
   if (request_.operation == WordListOperation::preview_words) return WordListError::none;
 
+  const size_t known = chinese.words.words.size() + english.words.words.size();
+  if (word_lists::may_wait(known)) return add_of_many(std::move(resolved), &chinese, &english);
+
   std::vector<std::pair<std::string_view, MyWordList*>> changed;
   if (!resolved.zh_words.empty()) changed.emplace_back(kMyChineseWordListId, &chinese);
   if (!resolved.en_words.empty() || !resolved.en_existing_words.empty()) {
@@ -189,12 +196,37 @@ WordListError WordListRequests::preview_or_add_words(const Dictionaries& diction
   append(&chinese.words.words, std::move(resolved.zh_words));
   append(&english.words.words, std::move(resolved.en_words));
   append(&english.words.existing_words, std::move(resolved.en_existing_words));
-  const size_t count = chinese.words.words.size() + english.words.words.size();
   const WordListError error = save_mine(changed);
   if (error == WordListError::none) {
-    word_lists::apply_soon(dictionaries.pinyin.get(), dictionaries.wubi.get(), count);
+    word_lists::apply_locked(dictionaries.pinyin.get(), dictionaries.wubi.get());
   }
   return error;
+}
+
+// Some of a long import. The index follows when it is over.
+WordListError WordListRequests::add_of_many(ResolvedMyWords resolved, MyWordList* chinese,
+                                            MyWordList* english) {
+  const ResolvedWordList new_chinese{.words = std::move(resolved.zh_words)};
+  const ResolvedWordList new_english{.language = WordListLanguage::en,
+                                     .words = std::move(resolved.en_words),
+                                     .existing_words = std::move(resolved.en_existing_words)};
+  bool any = false;
+  for (const auto& [id, list, added] : {std::tuple(kMyChineseWordListId, chinese, &new_chinese),
+                                        std::tuple(kMyEnglishWordListId, english, &new_english)}) {
+    if (added->words.empty() && added->existing_words.empty()) continue;
+    any = true;
+    const bool is_first = !find(std::string(id));
+    append(&list->words.words, std::vector(added->words));
+    append(&list->words.existing_words, std::vector(added->existing_words));
+    if (!store_my_words(id, list, &index_, added) ||
+        (is_first && !word_lists::save_index(index_))) {
+      reload_index();
+      return WordListError::not_saved;
+    }
+  }
+  if (!any) return WordListError::nothing_new;
+  word_lists::let_wait();
+  return WordListError::none;
 }
 
 WordListError WordListRequests::query_words() {

@@ -45,8 +45,9 @@ struct MyWordList {
 };
 MyWordList load_my_words(const word_lists::Index& index, std::string_view id);
 // Takes the words, writes the file and its record in the index, which the caller saves. An
-// empty list loses its record.
-bool store_my_words(std::string_view id, MyWordList* list, word_lists::Index* index);
+// empty list loses its record. With `added`, only that is new, at the end of the list.
+bool store_my_words(std::string_view id, MyWordList* list, word_lists::Index* index,
+                    const ResolvedWordList* added = nullptr);
 
 class WordListRequests {
  public:
@@ -72,6 +73,7 @@ class WordListRequests {
 
   // my_words_requests.cpp
   WordListError preview_or_add_words(const Dictionaries& dictionaries);
+  WordListError add_of_many(ResolvedMyWords resolved, MyWordList* chinese, MyWordList* english);
   WordListError query_words();
   WordListError set_reading(const Dictionaries& dictionaries);
   WordListError remove_words(const Dictionaries& dictionaries);

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cerrno>
 #include <cstdio>
+#include <filesystem>
 #include <map>
 #include <memory>
 #include <unordered_set>
@@ -110,13 +111,14 @@ Index index_from_files() {
 }
 
 constexpr size_t kManyWords = 1000;
-std::atomic<bool> applied_regularly = false;
+std::atomic<bool> settled_regularly = false;
 enum class Waiting { none, old, fresh };
 std::atomic<Waiting> waiting = Waiting::none;
 
 struct KeptList {
   kolva::platform::FileInfo file;
   std::shared_ptr<const ResolvedWordList> words;
+  enum class State { read, written, appended } state = State::read;
 };
 
 // By id. The store's lock guards it.
@@ -125,8 +127,9 @@ std::map<std::string, KeptList>& kept_lists() {
   return lists;
 }
 
-void keep(const std::string& id, std::shared_ptr<const ResolvedWordList> words) {
-  KeptList kept{{}, std::move(words)};
+void keep(const std::string& id, std::shared_ptr<const ResolvedWordList> words,
+          KeptList::State state) {
+  KeptList kept{{}, std::move(words), state};
   if (kolva::platform::get_file_info(list_path(id), &kept.file)) {
     kept_lists()[id] = std::move(kept);
   } else {
@@ -158,18 +161,43 @@ std::string list_path(const std::string& id) {
 
 bool ensure_directory() { return kolva::platform::create_directory(folder()); }
 
+// Words may have come since the index was written.
+static void count_my_list(WordListInfo* info) {
+  if (!is_my_word_list_id(info->id)) return;
+  const auto list = read_list(info->id);
+  if (!list) return;
+  fill_counts(*list, info);
+  info->read = info->added = list->words.size() + list->existing_words.size();
+}
+
 std::shared_ptr<const ResolvedWordList> read_list(const std::string& id) {
   const bool is_mine = is_my_word_list_id(id);
   if (is_mine && is_kept(id)) return kept_lists()[id].words;
   auto list = std::make_shared<ResolvedWordList>();
   if (!load_word_list(list_path(id), list.get())) return nullptr;
-  if (is_mine) keep(id, list);
+  if (is_mine) keep(id, list, KeptList::State::read);
   return list;
 }
 
 bool write_my_list(const std::string& id, std::shared_ptr<const ResolvedWordList> list) {
   if (!write_word_list(list_path(id), *list)) return false;
-  keep(id, std::move(list));
+  keep(id, std::move(list), KeptList::State::written);
+  return true;
+}
+
+bool append_my_list(const std::string& id, std::shared_ptr<const ResolvedWordList> list,
+                    const ResolvedWordList& added) {
+  constexpr int kFirstLines = 3;  // that name the list
+  if (!is_kept(id) || kept_lists()[id].state == KeptList::State::read) return false;
+  std::string text = word_list_contents(added);
+  for (int line = 0; line < kFirstLines; ++line) text.erase(0, text.find('\n') + 1);
+  const std::string path = list_path(id);
+  if (!kolva::platform::append_file(path, text)) {
+    std::error_code ignored;
+    std::filesystem::resize_file(path, static_cast<uintmax_t>(kept_lists()[id].file.size), ignored);
+    return false;
+  }
+  keep(id, std::move(list), KeptList::State::appended);
   return true;
 }
 
@@ -178,7 +206,10 @@ bool load_index(Index* index) {
   std::string text;
   int error = 0;
   const bool read = kolva::platform::read_file(index_path(), kMaxIndexBytes, &text, &error);
-  if (read && parse_index(text, index)) return true;
+  if (read && parse_index(text, index)) {
+    for (WordListInfo& info : *index) count_my_list(&info);
+    return true;
+  }
   index->clear();
   const bool missing = error == ENOENT || error == ENOTDIR;
   // An index that cannot be read just now is no reason to replace it.
@@ -199,20 +230,11 @@ bool save_index(const Index& index) {
          kolva::platform::write_file_atomically(index_path(), text);
 }
 
-void set_applied_regularly(bool regularly) { applied_regularly = regularly; }
+void set_settled_regularly(bool regularly) { settled_regularly = regularly; }
 
-bool words_wait() {
-  Waiting fresh = Waiting::fresh;
-  return !waiting.compare_exchange_strong(fresh, Waiting::old) && fresh == Waiting::old;
-}
+bool may_wait(size_t own_words) { return settled_regularly && own_words > kManyWords; }
 
-void apply_soon(Dict* pinyin, Dict* wubi, size_t own_words) {
-  if (applied_regularly && own_words > kManyWords) {
-    waiting = Waiting::fresh;
-  } else {
-    apply_locked(pinyin, wubi);
-  }
-}
+void let_wait() { waiting = Waiting::fresh; }
 
 void apply_locked(Dict* pinyin, Dict* wubi) {
   waiting = Waiting::none;
@@ -359,6 +381,30 @@ std::string file_checksum(const std::string& path) {
 std::string local_time_text() { return time_text(now_seconds()); }
 
 }  // namespace word_lists
+
+bool word_lists_wait() {
+  using word_lists::Waiting;
+  Waiting fresh = Waiting::fresh;
+  return !word_lists::waiting.compare_exchange_strong(fresh, Waiting::old) && fresh == Waiting::old;
+}
+
+void settle_word_lists(Dict* pinyin, Dict* wubi) {
+  using word_lists::KeptList;
+  const std::lock_guard lock(word_lists::store_mutex());
+  word_lists::Index index;
+  const bool is_known = word_lists::load_index(&index);
+  for (WordListInfo& info : index) {
+    const auto kept = word_lists::kept_lists().find(info.id);
+    if (kept == word_lists::kept_lists().end() || kept->second.state != KeptList::State::appended) {
+      continue;
+    }
+    // What can't be written now stands in its file all the same.
+    word_lists::write_my_list(info.id, std::shared_ptr(kept->second.words));
+    info.imported_at = word_lists::local_time_text();
+  }
+  if (is_known) word_lists::save_index(index);
+  word_lists::apply_locked(pinyin, wubi);
+}
 
 void apply_word_lists(Dict* pinyin, Dict* wubi) {
   const std::lock_guard lock(word_lists::store_mutex());

@@ -30,6 +30,10 @@ class Dict;
 // Either dictionary may be null.
 void apply_word_lists(Dict* pinyin, Dict* wubi);
 
+// Whether words wait and none came since the last question: the import is over.
+bool word_lists_wait();
+void settle_word_lists(Dict* pinyin, Dict* wubi);
+
 // All lists with their files as one JSON text for a backup; empty when there are none.
 // False when the index or a list is there but cannot be read.
 bool snapshot_word_lists(std::string* text);
@@ -48,17 +52,21 @@ bool load_index(Index* index);
 bool save_index(const Index& index);
 void apply_locked(Dict* pinyin, Dict* wubi);
 
-// Telling the dictionaries takes time for every word that there is: too much after each
-// hundred of a long import. Somebody who asks `words_wait` about once a second, and then calls
-// `apply_word_lists`, says so here; `apply_soon` leaves long lists to them.
-void set_applied_regularly(bool regularly);
-bool words_wait();  // and none came since the last question: the import is over
-void apply_soon(Dict* pinyin, Dict* wubi, size_t own_words);
+// A long import brings a hundred words at a time, and writing all words and telling the
+// dictionaries of them takes too long for each. Who calls `settle_word_lists` about once a
+// second says so here; then such words are appended to their file, and wait.
+void set_settled_regularly(bool regularly);
+bool may_wait(size_t own_words);
+void let_wait();
 
 // Null when the file is missing or no list.
 std::shared_ptr<const ResolvedWordList> read_list(const std::string& id);
 // Writes one of the user's own.
 bool write_my_list(const std::string& id, std::shared_ptr<const ResolvedWordList> list);
+// The same when only `added` is new at the end of `list`. Not flushed. False when the file is
+// not as it was left; then it has to be written whole.
+bool append_my_list(const std::string& id, std::shared_ptr<const ResolvedWordList> list,
+                    const ResolvedWordList& added);
 
 std::string index_path();
 std::string list_path(const std::string& id);

@@ -46,6 +46,36 @@ class WordListStore : public testing::Test {
   Index index;
 };
 
+TEST_F(WordListStore, ALongImportIsAppendedAndSettledWhenItIsOver) {
+  const std::string id = "my-zh";
+  const auto list = [](int count) {
+    ResolvedWordList words;
+    for (int i = 0; i < count; ++i) words.words.push_back({"词" + std::to_string(i), "ci:yi", ""});
+    return std::make_shared<const ResolvedWordList>(std::move(words));
+  };
+  write_index(R"({"lists":[{"id":"my-zh","added":2}]})");
+  ASSERT_TRUE(write_my_list(id, list(2)));
+  ResolvedWordList added;
+  added.words = {list(3)->words.back()};
+  ASSERT_TRUE(append_my_list(id, list(3), added));
+  ResolvedWordList stored;
+  ASSERT_TRUE(load_word_list(list_path(id), &stored));
+  EXPECT_EQ(word_list_contents(stored), word_list_contents(*list(3)));
+  ASSERT_TRUE(load_index(&index));
+  EXPECT_EQ(index.at(0).added, 3U);
+
+  let_wait();
+  EXPECT_FALSE(word_lists_wait());  // more may come
+  EXPECT_TRUE(word_lists_wait());
+  settle_word_lists(nullptr, nullptr);
+  EXPECT_FALSE(word_lists_wait());
+
+  // Somebody else has written the file.
+  ASSERT_TRUE(write_word_list(list_path(id), *list(1)));
+  EXPECT_FALSE(append_my_list(id, list(4), added));
+  EXPECT_EQ(read_list(id)->words.size(), 1U);
+}
+
 TEST_F(WordListStore, TheIndexReadsBackInItsOrder) {
   EXPECT_TRUE(load_index(&index));
   EXPECT_FALSE(kolva::platform::file_exists(index_path()));

@@ -16,6 +16,7 @@ FloatingWindow::FloatingWindow(Qt::WindowFlags more) : store_(this) {
   setFormat(format);
   setFlags(Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint |
            Qt::WindowDoesNotAcceptFocus | Qt::BypassWindowManagerHint | more);
+  connect(this, &QWindow::screenChanged, this, [this] { update(); });
 }
 
 void FloatingWindow::setTranslucent(bool translucent) {
@@ -42,8 +43,10 @@ void FloatingWindow::paintEvent(QPaintEvent* event) {
 // What has changed, and shows what the X server has lost.
 void FloatingWindow::draw(const QRegion& exposed) {
   const QRect whole(QPoint(), size());
-  if (!QRect(QPoint(), store_.size()).contains(whole)) {
+  const bool fits = QRect(QPoint(), store_.size()).contains(whole);
+  if (!fits || scale_ != devicePixelRatio()) {
     store_.resize(store_.size().expandedTo(size()));
+    scale_ = devicePixelRatio();
     dirty_ = whole;
   }
   const QRegion region = std::exchange(dirty_, {}) & whole;

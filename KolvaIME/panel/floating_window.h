@@ -41,6 +41,7 @@ class FloatingWindow : public QWindow {
   void draw(const QRegion& exposed);
 
   QBackingStore store_;
+  double scale_ = 0;  // of the screen that it is for
   QRegion dirty_;
   bool isAsked_ = false;  // to draw
 };

@@ -111,12 +111,15 @@ class Session:
             text=True).stdout.startswith("unix:"))
 
     def start_kolva(self, *arguments, **environment):
+        self.launch_kolva(*arguments, **environment)
+        self.wait_selected()
+
+    def launch_kolva(self, *arguments, **environment):
         self.log = os.path.join(self.home, "log")
         with open(self.log, "w") as log:
             self.kolva = subprocess.Popen(
                 [self.contents + "/Helpers/kolva-supervisor", self.contents + "/MacOS/KolvaIME",
                  *arguments], env={**self.environment, **environment}, stderr=log)
-        self.wait_selected()
 
     def wait_selected(self):
         until("Kolva as the input method", lambda: subprocess.run(
@@ -458,9 +461,12 @@ def tell(name, times):
 
 
 def processor_time(program):
-    """In ms, of all its threads."""
-    with open(f"/proc/{program}/stat") as stat:
-        return sum(map(int, stat.read().rsplit(")", 1)[1].split()[11:13])) * 10
+    """In ms, of all threads that it has now."""
+    total = 0
+    for thread in os.listdir(f"/proc/{program}/task"):
+        with open(f"/proc/{program}/task/{thread}/schedstat") as stat:
+            total += int(stat.read().split()[0])
+    return total / 1e6
 
 
 WORDS = ["nihao", "women", "zhongguo", "jintian", "tianqi", "shijie", "pengyou", "xiexie"]
@@ -473,8 +479,11 @@ def measure_speed(session):
     if "KOLVA_BENCH_DISPLAY" in os.environ:
         environment = own_window(session)
     start = time.monotonic()
-    session.start_kolva(**environment)
-    print(f"start until selected: {(time.monotonic() - start) * 1000:.0f} ms")
+    session.launch_kolva(**environment)
+    while "the input method is up" not in open(session.log).read():
+        time.sleep(0.002)
+    print(f"start until ready: {(time.monotonic() - start) * 1000:.0f} ms")
+    session.wait_selected()
     field = session.field()
     tell("answered", [took for word in WORDS * 25
                       for took, _ in pressed(field.do(f"time a {word} "))])
@@ -486,7 +495,7 @@ def measure_speed(session):
     time.sleep(2)
     before = processor_time(program)
     time.sleep(5)
-    print(f"processor time while nobody types: {processor_time(program) - before} ms in 5 s")
+    print(f"processor time while nobody types: {processor_time(program) - before:.1f} ms in 5 s")
     field.close()
     if environment:
         measure_drawing(session)

@@ -1,5 +1,7 @@
 #include "KolvaSettings/logic/phrases/phrase_document.h"
 
+#include <algorithm>
+
 namespace kolva::settings {
 namespace {
 
@@ -67,6 +69,19 @@ std::vector<CustomPhrase> PhraseDocument::beyondLimit() const {
     if (block.isBeyond) phrases.push_back(*block.phrase);
   }
   return phrases;
+}
+
+size_t PhraseDocument::count() const {
+  return static_cast<size_t>(std::count_if(
+      blocks_.begin(), blocks_.end(), [](const Block& block) { return block.phrase.has_value(); }));
+}
+
+bool PhraseDocument::reads(const std::vector<CustomPhrase>& phrases) const {
+  if (phrases.size() != std::min(count(), mivora::kMaxPhrases)) return false;
+  size_t next = 0;
+  return std::all_of(blocks_.begin(), blocks_.end(), [&](const Block& block) {
+    return !block.phrase || next == phrases.size() || *block.phrase == phrases[next++];
+  });
 }
 
 std::optional<size_t> PhraseDocument::blockOf(size_t index) const {

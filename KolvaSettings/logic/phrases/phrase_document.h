@@ -24,6 +24,9 @@ class PhraseDocument {
   // can't be changed.
   std::vector<CustomPhrase> phrases() const;
   std::vector<CustomPhrase> beyondLimit() const;
+  size_t count() const;  // of all phrases, with those beyond the limit
+  // Whether a program that reads the file gets these.
+  bool reads(const std::vector<CustomPhrase>& phrases) const;
   mivora::DecodedPhraseFile::Encoding encoding() const { return encoding_; }
   bool lossless() const { return lossless_; }
 

@@ -31,9 +31,12 @@ PhraseProblem unreadable(const std::string& folder) {
 Result<Contents, PhraseProblem> readContents(const std::string& folder) {
   const auto file = PhraseFile::readOwn(folder);
   if (!file) return file.error();
-  const PhraseDocument document(*file);
-  return Contents{std::make_shared<const Phrases>(document.phrases()),
-                  document.beyondLimit().size(), document.lossless()};
+  const auto decoded = mivora::decode_phrases(file->value_or(""));
+  Phrases phrases = mivora::parse_decoded_phrases(decoded.text, std::string::npos);
+  const size_t total = phrases.size();
+  if (total > mivora::kMaxPhrases) phrases.resize(mivora::kMaxPhrases);
+  const size_t beyond = total - phrases.size();
+  return Contents{std::make_shared<const Phrases>(std::move(phrases)), beyond, decoded.lossless};
 }
 
 Result<Contents, PhraseProblem> changeFile(
@@ -44,22 +47,20 @@ Result<Contents, PhraseProblem> changeFile(
   if (!file) return file.error();
   PhraseDocument document(*file);
   if (!document.lossless()) return unreadable(folder);
-  const Phrases old = document.phrases();
+  Phrases old = document.phrases();
   if (const auto problem = change(document, old)) return *problem;
-  Phrases now = document.phrases();
-  const Phrases beyond = document.beyondLimit();
-  if (now == old) return Contents{std::make_shared<const Phrases>(std::move(now)), beyond.size()};
-
-  // Phrases beyond the limit move up.
-  const size_t total = now.size() + beyond.size();
-  now.insert(now.end(), beyond.begin(), beyond.end());
-  if (now.size() > mivora::kMaxPhrases) now.resize(mivora::kMaxPhrases);
+  const size_t total = document.count();
+  if (document.reads(old)) {
+    const size_t beyond = total - old.size();
+    return Contents{std::make_shared<const Phrases>(std::move(old)), beyond};
+  }
   const std::string bytes = document.bytes();
   if (bytes.size() > PhraseFile::maxBytes) {
     return PhraseProblem::of("mac.phrases.file_too_large", {PhraseFile::path(folder)});
   }
   const auto readBack = mivora::decode_phrases(bytes);
-  if (!readBack.lossless || mivora::parse_decoded_phrases(readBack.text) != now) {
+  Phrases now = mivora::parse_decoded_phrases(readBack.text);
+  if (!readBack.lossless || !document.reads(now)) {
     return PhraseProblem::of("mac.phrases.unstorable");
   }
   const auto replaced = PhraseFile::replace(
@@ -127,7 +128,7 @@ Task<void> PhrasesController::load() {
   isLoaded_ = static_cast<bool>(*contents);
   blocked_.reset();
   if (isLoaded_) {
-    phrases_ = (*contents)->phrases;
+    show((*contents)->phrases);
     beyondLimit_ = (*contents)->beyondLimit;
     if (!(*contents)->lossless) blocked_ = unreadable(*folder).reason;
   } else {
@@ -136,6 +137,11 @@ Task<void> PhrasesController::load() {
     blocked_ = PhraseMessages::failure("mac.phrases.error_read", contents->error());
   }
   changed();
+}
+
+void PhrasesController::show(std::shared_ptr<const Phrases> phrases) {
+  // To free 100,000 of them takes longer than a turn of the event loop may.
+  start_worker([old = std::exchange(phrases_, std::move(phrases))] {});
 }
 
 Task<std::optional<PhraseProblem>> PhrasesController::write(Change change) {
@@ -161,7 +167,7 @@ Task<std::optional<PhraseProblem>> PhrasesController::write(Change change) {
     co_return Outcome(contents.error());
   }
   ++generation_;
-  phrases_ = contents->phrases;
+  show(contents->phrases);
   beyondLimit_ = contents->beyondLimit;
   isLoaded_ = true;
   blocked_.reset();

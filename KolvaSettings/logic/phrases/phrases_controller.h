@@ -75,6 +75,7 @@ class PhrasesController : public Observable,
   Task<void> writeOrReport(Change change);
   Task<void> report(const char* what, PhraseProblem why);
   void tell(LocalText text);
+  void show(std::shared_ptr<const Phrases> phrases);
 
   const std::shared_ptr<PhraseFolderLocator> folder_;
   std::shared_ptr<const Phrases> phrases_;
