@@ -163,7 +163,7 @@ void CandidatePanel::updateOverlays() {
 // Without a compositor the corners cannot be clear: the window is cut to its shape.
 void CandidatePanel::applyShape() {
   if (composited_) return view_.setMask({});
-  view_.setMask(roundedMask(view_.size(), view_.cornerRadius()));
+  view_.setMask(roundedShape(view_.size(), view_.cornerRadius()));
 }
 
 void CandidatePanel::show(const Rect& caretRect) {

@@ -59,7 +59,7 @@ void PanelStatusIndicator::show(const std::string& text, const Rect& caretRect, 
   if (compositorRuns()) {
     badge_.clearMask();
   } else {
-    badge_.setMask(roundedMask(badge_.size(), cornerRadius));
+    badge_.setMask(roundedShape(badge_.size(), cornerRadius));
   }
   badge_.show();
   end_.start();

@@ -2,9 +2,10 @@
 
 #include <QCursor>
 #include <QGuiApplication>
-#include <QPainter>
 #include <QScreen>
+#include <algorithm>
 #include <cmath>
+#include <vector>
 
 namespace kolva {
 namespace {
@@ -48,14 +49,23 @@ Rect resolvedCaret(const Rect& caretRect, Point mouse) {
   return isUsableRect(caretRect) ? caretRect : Rect{mouse.x, mouse.y, 0, 0};
 }
 
-QBitmap roundedMask(QSize size, double radius) {
-  QBitmap shape(size);
-  shape.clear();
-  QPainter painter(&shape);
-  painter.setBrush(Qt::color1);
-  painter.setPen(Qt::NoPen);
-  painter.drawRoundedRect(shape.rect(), radius, radius);
-  return shape;
+QRegion roundedShape(QSize size, double radius) {
+  const double r = std::min(radius, std::min(size.width(), size.height()) / 2.0);
+  const int rounded = static_cast<int>(std::ceil(r));  // rows at the top and at the bottom
+  std::vector<QRect> rows;
+  for (int y = 0; y < size.height(); y += rows.back().height()) {
+    const int fromEdge = std::min(y, size.height() - 1 - y);
+    if (fromEdge >= rounded) {
+      rows.emplace_back(0, y, size.width(), size.height() - 2 * rounded);
+      continue;
+    }
+    const double up = std::max(r - fromEdge - 0.5, 0.0);
+    const int cut = static_cast<int>(std::lround(r - std::sqrt(r * r - up * up)));
+    rows.emplace_back(cut, y, size.width() - 2 * cut, 1);
+  }
+  QRegion region;
+  region.setRects(rows.data(), static_cast<int>(rows.size()));
+  return region;
 }
 
 }  // namespace kolva

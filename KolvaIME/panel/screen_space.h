@@ -3,9 +3,9 @@
 // Between Qt's screens, whose y grows downwards, and ours, whose y grows upwards.
 // Both count in points, from the left bottom or left top of the primary screen.
 
-#include <QBitmap>
 #include <QPoint>
 #include <QRect>
+#include <QRegion>
 #include <optional>
 
 #include "KolvaIME/values/geometry.h"
@@ -26,6 +26,6 @@ Point mousePosition();
 Rect resolvedCaret(const Rect& caretRect, Point mouse = mousePosition());
 
 // For a window that is cut to its shape.
-QBitmap roundedMask(QSize size, double radius);
+QRegion roundedShape(QSize size, double radius);
 
 }  // namespace kolva

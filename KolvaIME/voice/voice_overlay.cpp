@@ -139,7 +139,7 @@ class Panel {
     if (compositorRuns()) {
       view_.clearMask();
     } else {
-      view_.setMask(roundedMask(view_.size(), VoiceOverlayView::height / 2.0));
+      view_.setMask(roundedShape(view_.size(), VoiceOverlayView::height / 2.0));
     }
   }
 

@@ -42,17 +42,20 @@ void PinyinTranslator::set_candidate_learning_enabled(bool enabled) {
 }
 
 void PinyinTranslator::clear_query_cache() {
-  typo_memo_.clear();
+  typo_memo_ = decltype(typo_memo_)();
+  typo_spellings_.reset();
+  spare_aux_pool_ = {};
   forget_answers();
   if (bridge_ != nullptr) bridge_->clear_query_cache();
 }
 
 void PinyinTranslator::forget_answers() {
+  // Assigned anew, they give their memory back as well.
   segmentation_ = {};
-  query_cache_.clear();
-  typed_words_.clear();
-  aux_cache_.clear();
-  aux_pools_.clear();
+  query_cache_ = decltype(query_cache_)();
+  typed_words_ = decltype(typed_words_)();
+  aux_cache_ = decltype(aux_cache_)();
+  aux_pools_ = decltype(aux_pools_)();
 }
 
 PinyinSchemeKind PinyinTranslator::pinyin_scheme() const {

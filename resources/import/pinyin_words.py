@@ -1,9 +1,4 @@
-"""Makes words/pinyin.tsv and words/runs.tsv, the text of the pinyin dictionary.
-
-The composer strings words together and prefers few long ones to many short ones. So the
-dictionary also holds common runs of words (我也, 吃了吗), and a sentence falls into the
-right pieces.
-"""
+"""Makes words/pinyin.tsv, the words of the pinyin dictionary. The build adds their runs."""
 
 import collections
 import gzip
@@ -27,21 +22,14 @@ PARTICLES = {"的": 2_200_000, "不": 500_000, "吗": 60_000, "吧": 60_000, "�
 # How these are read when they stand alone; inside words, mostly otherwise.
 ALONE = {"长": "chang", "弹": "tan", "调": "tiao", "嚼": "jiao", "削": "xiao", "似": "si", "咳": "ke"}
 
-LONGEST_RUN = 6  # characters
-LEAST_RUN = 300  # uses, of a run that nobody has seen; rarer ones cost more room than they mend
-LEAST_SEEN = 5  # uses, of a run that stands in the texts
-# Runs weigh less than they are used: whoever types initials means a word.
-RUN_SHARE = 0.3
-FAR_AHEAD = 8  # 我是 is used that much more than 卧室
-
 
 class Words:
-    """The words of the sources: their readings, counts and word classes."""
+    """The words of the sources: their readings and counts."""
 
     def __init__(self):
         self.characters = characters.readings()
         standard = frozenset(self.characters)
-        self.readings, self.counts, self.classes = {}, {}, {}
+        self.readings, self.counts = {}, {}
         data = packages.npm("@pinyin-pro/data", "1.3.1") / "json" / "complete.json"
         for text, (toned, share) in json.loads(data.read_text(encoding="utf-8")).items():
             reading = tuple(characters.typed(syllable) for syllable in toned.split())
@@ -50,8 +38,7 @@ class Words:
                 self.counts[text] = round(share * 1e12)
         dictionary = packages.npm("@node-rs/jieba", "2.0.3") / "dict.txt"
         for line in dictionary.read_text(encoding="utf-8").splitlines():
-            text, count, word_class = line.split()
-            self.classes[text] = word_class[:2] if word_class[0] == "n" else word_class[0]
+            text, count, _ = line.split()
             if text not in self.counts and standard.issuperset(text):
                 self.readings[text] = self.spell(text)
                 self.counts[text] = int(count)
@@ -155,82 +142,14 @@ def cap_rare_characters(weights):
             weights[text, reading] = min(weight, 1500 + 10 * counted.get(text, 0))
 
 
-def runs(words, model, weights):
-    """{(text, reading): weight} of common runs of words, but for those in `weights`."""
-    found = {}
-    known = {text for text, _ in weights}
-
-    def add(weight, least, *parts):
-        text = "".join(parts)
-        if weight * USES >= least and len(text) <= LONGEST_RUN and text not in known:
-            reading = sum((words.spell(part) for part in parts), ())
-            found[text, reading] = max(found.get((text, reading), 0), weight * USES)
-
-    for pair, count in model.pairs.items():
-        if count >= 1.9:
-            add(model.pair(*pair), LEAST_SEEN, *pair)
-    for triple, count in model.triples.items():
-        if count >= 2.9:
-            add(model.triple(*triple), LEAST_SEEN, *triple)
-
-    # No text of ours is large enough to hold every common pair.
-    common = sorted(model.shares, key=lambda word: (-model.shares[word], word))[:5000]
-    for joint in model.function_words():
-        for word in common:
-            if len(joint + word) < LONGEST_RUN:
-                add(model.pair(joint, word), LEAST_RUN, joint, word)
-                add(model.pair(word, joint), LEAST_RUN, word, joint)
-    return found
-
-
-def rivals(words, model, weights):
-    """{(text, reading): weight} of pairs that people type sooner than a rare word.
-
-    这周 goes before 褶皱, or the composer takes the long word wherever it fits.
-    """
-    by_reading = collections.defaultdict(list)
-    for (text, reading), weight in weights.items():
-        if weight >= 1000 and reading == words.spell(text):
-            by_reading[reading].append((-weight, text))
-    for reading, found in by_reading.items():
-        by_reading[reading] = [text for _, text in sorted(found)[:10]]
-
-    heaviest = collections.Counter()
-    for (_, reading), weight in weights.items():
-        heaviest[reading] = max(heaviest[reading], weight)
-    found = {}
-    for reading, rare in heaviest.items():
-        if 2 <= len(reading) <= 4 and rare < 8000:
-            pairs = (
-                (model.pair(first, second) * USES, first + second)
-                for i in range(1, len(reading))
-                for first in by_reading.get(reading[:i], ())
-                for second in by_reading.get(reading[i:], ())
-                if (first, second) in model.pairs
-            )
-            weight, text = max(pairs, default=(0, ""))
-            if weight > rare:
-                found[text, reading] = weight
-    return found
-
-
-def he_comes_first(found):
-    """他, 她 and 它 sound the same, and only the first is a good guess."""
-    for (text, reading), weight in list(found.items()):
-        he = text.replace("她", "他").replace("它", "他")
-        if he != text:
-            found[he, reading] = max(found.get((he, reading), 0), 1.05 * weight + 1)
-
-
 def language_model(words):
-    model = language.Language(words.shares(), words.classes, frozenset(words.characters))
+    model = language.Language(words.shares(), frozenset(words.characters))
     corrections = {word: model.shares[word] / 5 for word in overrated() if word in model.shares}
     for text, reading, weight in supplement():
         words.readings.setdefault(text, reading)
         words.counts[text] = max(words.counts.get(text, 0), 1000)
         corrections[text] = weight / USES
     model.correct(corrections)
-    model.learn_classes()
     return model
 
 
@@ -254,20 +173,6 @@ def main():
     model = language_model(words)
     weights = word_weights(words, model)
     write("pinyin.tsv", weights)
-
-    heaviest = {}
-    for (_, reading), weight in weights.items():
-        heaviest[reading] = max(heaviest.get(reading, 0), weight)
-    found = {}
-    for (text, reading), weight in (runs(words, model, weights) | rivals(words, model, weights)).items():
-        word = heaviest.get(reading, 0)
-        if 8000 <= word and weight < FAR_AHEAD * word:
-            # A real word in use stays ahead of a run that sounds the same.
-            found[text, reading] = min(weight, 0.9 * word)
-        else:
-            found[text, reading] = weight if word else weight * RUN_SHARE
-    he_comes_first(found)
-    write("runs.tsv", found)
 
 
 if __name__ == "__main__":

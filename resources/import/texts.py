@@ -6,29 +6,17 @@ are never counted: they are there to measure with.
 
 import gettext
 import html
-import itertools
 import pathlib
 import re
+import sys
 
 import packages
 
-# Our own texts, for what free texts lack. In a line of groups, {我 你}{去 来}, each word
-# goes with each.
-OWN = {
-    "everyday.txt": "talk",
-    "stories.txt": "tale",
-    "work.txt": "report",
-    "neighbours.txt": "phrase",
-}
-WORDS = pathlib.Path(__file__).parent.parent / "words"
+sys.path.append(str(pathlib.Path(__file__).parent.parent / "make"))
+import own_texts
 
 # How much one use counts.
-KINDS = {
-    "talk": 15,
-    "tale": 10,
-    "report": 8,
-    "phrase": 5,
-    "pattern": 2,
+KINDS = own_texts.KINDS | {
     "story": 1,
     "essay": 0.5,
     "manual": 0.4,
@@ -96,13 +84,7 @@ def _fortunes():
 
 
 def _texts():
-    for name, kind in OWN.items():
-        for line in (WORDS / name).read_text(encoding="utf-8").splitlines():
-            groups = re.findall(r"{(.*?)}", line)
-            for parts in itertools.product(*(group.split() for group in groups)) if groups else ():
-                yield "pattern", "".join(parts)
-            if not groups:
-                yield kind, line
+    yield from own_texts.texts()
     for name, version in STORIES.items():
         for text in _messages(name, version):
             yield "story", text

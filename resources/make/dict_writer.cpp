@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <charconv>
 #include <map>
+#include <numeric>
 #include <set>
 #include <tuple>
 #include <utility>
+#include <vector>
 
 #include "engine/dict/dict.h"
 #include "platform/files.h"
@@ -30,6 +32,23 @@ bool read_word(std::string_view line, DictWord* word) {
   return !word->text.empty() && !word->code.empty() &&
          word->code.find_first_not_of("abcdefghijklmnopqrstuvwxyz:") == std::string::npos &&
          number.ec == std::errc() && number.ptr == end;
+}
+
+// For each piece the place of one that begins with it, or its own: whoever stores only
+// the second kind has them all, since 你 is the beginning of 你好.
+std::vector<uint32_t> holders(const std::vector<std::string_view>& pieces) {
+  std::vector<uint32_t> sorted(pieces.size());
+  std::iota(sorted.begin(), sorted.end(), 0);
+  std::sort(sorted.begin(), sorted.end(), [&pieces](uint32_t a, uint32_t b) {
+    const int order = pieces[a].compare(pieces[b]);
+    return order != 0 ? order < 0 : a < b;
+  });
+  std::vector<uint32_t> found(pieces.size());
+  for (size_t i = sorted.size(); i-- > 0;) {
+    const bool held = i + 1 < sorted.size() && pieces[sorted[i + 1]].starts_with(pieces[sorted[i]]);
+    found[sorted[i]] = held ? found[sorted[i + 1]] : sorted[i];
+  }
+  return found;
 }
 
 // Of repeated words the heaviest counts.
@@ -112,15 +131,33 @@ bool write_dict_file(const std::string& path, std::vector<ReadingTextWeight> wor
     const auto& [reading_b, text_b, weight_b] = b;
     return std::tie(reading_a, weight_b, text_a) < std::tie(reading_b, weight_a, text_b);
   });
-  std::string entries;
-  std::string pool;
-  const auto add_to_pool = [&](const std::string& piece) {
-    append_little(entries, static_cast<uint32_t>(pool.size()));
-    pool += piece;
-  };
+  std::vector<std::string_view> readings;
+  std::vector<std::string_view> texts;
   for (const auto& [reading, text, weight] : words) {
-    add_to_pool(reading);
-    add_to_pool(text);
+    readings.push_back(reading);
+    texts.push_back(text);
+  }
+  const std::vector<uint32_t> reading_holders = holders(readings);
+  const std::vector<uint32_t> text_holders = holders(texts);
+  // What stands beside each other in the dictionary is read together, and stays close.
+  std::string pool;
+  std::vector<uint32_t> reading_offsets(words.size());
+  std::vector<uint32_t> text_offsets(words.size());
+  for (uint32_t i = 0; i < words.size(); ++i) {
+    if (reading_holders[i] == i) {
+      reading_offsets[i] = static_cast<uint32_t>(pool.size());
+      pool += readings[i];
+    }
+    if (text_holders[i] == i) {
+      text_offsets[i] = static_cast<uint32_t>(pool.size());
+      pool += texts[i];
+    }
+  }
+  std::string entries;
+  for (uint32_t i = 0; i < words.size(); ++i) {
+    const auto& [reading, text, weight] = words[i];
+    append_little(entries, reading_offsets[reading_holders[i]]);
+    append_little(entries, text_offsets[text_holders[i]]);
     append_little(entries, static_cast<uint32_t>(reading.size()));
     append_little(entries, static_cast<uint32_t>(text.size()));
     append_little(entries, weight);

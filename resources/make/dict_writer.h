@@ -16,7 +16,7 @@ struct DictWord {
   std::string text;
   std::string code;  // a reading ("ni:hao") or a wubi code
   int32_t weight = 1;
-  bool is_run = false;  // of several words: found by its full letters only
+  bool is_run = false;  // of several words: found by its syllables, or by initials if common
 };
 
 // A word table: text TAB code TAB weight, one a line. Empty lines and lines that

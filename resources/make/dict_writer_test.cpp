@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "engine/dict/dict.h"
 #include "platform/files.h"
 #include "platform/test_folder.h"
 
@@ -42,6 +43,28 @@ TEST(DictWriter, GivesTheSameBytesForTheSameWords) {
     ASSERT_TRUE(platform::read_file(folder / "b" + ending, 1 << 20, &b));
     EXPECT_EQ(a, b) << ending;
   }
+}
+
+TEST(DictWriter, StoresBeginningsWithinLongerWords) {
+  const platform::TestFolder folder;
+  ASSERT_TRUE(write_pinyin_dict(folder / "a", {{"你", "ni", 200}, {"你好", "ni:hao", 90}}));
+  mivora::Dict dict(mivora::UserDictKind::pinyin);
+  ASSERT_TRUE(dict.open_dict(folder / "a.dict.bin"));
+  EXPECT_EQ(dict.candidate_store().pool_size, std::string("ni:hao你好").size());
+  EXPECT_EQ(dict.reverse_lookup("你"), "ni");
+  EXPECT_EQ(dict.reverse_lookup("你好"), "ni:hao");
+}
+
+TEST(DictWriter, FindsACommonRunByItsInitialsBehindWords) {
+  const platform::TestFolder folder;
+  ASSERT_TRUE(write_pinyin_dict(folder / "a", {{"全部", "quan:bu", 9000},
+                                               {"去吧", "qu:ba", 10'000, true},
+                                               {"请把", "qing:ba", 900, true}}));
+  mivora::Dict dict(mivora::UserDictKind::pinyin);
+  ASSERT_TRUE(dict.open_dict(folder / "a.dict.bin"));
+  std::vector<std::string> found;
+  for (const auto& word : dict.short_codes().lookup("qb", 9)) found.push_back(word.text);
+  EXPECT_THAT(found, testing::ElementsAre("全部", "去吧"));
 }
 
 }  // namespace

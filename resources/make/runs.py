@@ -1,57 +1,124 @@
-"""Makes the runs of words of the pinyin dictionary: runs.py WORDS RUNS OUT COUNTS...
+"""Makes the runs of words of the pinyin dictionary: runs.py WORDS OUT COUNTED
 
-WORDS and RUNS are word tables, COUNTS gzipped lines of words separated by spaces, TAB, uses
-per 10^9 words. What was counted in texts stands beside the runs that were only worked out.
+WORDS is the table of words. COUNTED is a folder of gzipped lines "words separated by spaces,
+TAB, uses per 10^9 words". What stands in our own texts is added.
 """
 
+import collections
 import gzip
+import math
+import pathlib
+import re
 import sys
+
+import own_texts
 
 LONGEST = 6  # characters
 PROTECTED = 8000  # the weight of a word that is in everyday use
 FAR_AHEAD = 8  # 我是 is used that much more than 卧室
-UNSEEN_SHARE = 0.9
+WORD_SHARE = 0.9  # what a run weighs beside a word that it must not pass
 RUN_SHARE = 0.3  # a word of the same length is the better guess
 
+# Uses of a word in our own texts before they say as much about its neighbours as the counts.
+PRIOR = 5000
+DISCOUNT = 0.5  # pairs seen once are mostly chance
 
-def table(path):
-    with open(path, encoding="utf-8") as lines:
+
+class Words:
+    def __init__(self, path):
+        self.readings, self.uses, self.heaviest = {}, collections.Counter(), {}
+        best = {}
+        for line in pathlib.Path(path).read_text(encoding="utf-8").splitlines():
+            text, reading, weight = line.split("\t")
+            weight = int(weight)
+            self.uses[text] += weight
+            self.heaviest[reading] = max(self.heaviest.get(reading, 0), weight)
+            if weight > best.get(text, 0):
+                best[text] = weight
+                self.readings[text] = reading
+        self.total = sum(self.uses.values())
+        self._costs = {text: math.log(self.total / (uses + 0.5)) for text, uses in self.uses.items()}
+
+    def split(self, clause):
+        """The clause in its most likely words, or nothing when a character is unknown."""
+        length = len(clause)
+        best = [0.0] + [math.inf] * length
+        start = [0] * (length + 1)
+        for i in range(length):
+            for j in range(i + 1, min(length, i + 7) + 1):
+                cost = self._costs.get(clause[i:j])
+                if cost is not None and best[i] + cost < best[j]:
+                    best[j] = best[i] + cost
+                    start[j] = i
+        words = []
+        while length and best[-1] < math.inf:
+            words.append(clause[start[length] : length])
+            length = start[length]
+        return words[::-1]
+
+
+def read_counts(path):
+    with gzip.open(path, "rt", encoding="utf-8") as lines:
         for line in lines:
-            text, reading, weight = line.rstrip("\n").split("\t")
-            yield text, reading, int(weight)
+            parts, uses = line.rstrip("\n").split("\t")
+            yield tuple(parts.split(" ")), int(uses)
 
 
-def main(words, runs, out, *counts):
-    readings, heaviest, known = {}, {}, set()
-    for text, reading, weight in table(words):
-        known.add(text)
-        heaviest[reading] = max(heaviest.get(reading, 0), weight)
-        if weight > readings.get(text, ("", 0))[1]:
-            readings[text] = reading, weight
+def own_runs(words, counted):
+    """{words: uses per 10^9 words} of the pairs and triples of our own texts."""
+    clauses = collections.Counter(
+        (kind, clause) for kind, text in own_texts.texts() for clause in re.findall("[一-鿿]+", text)
+    )
+    singles, pairs, triples = (collections.Counter() for _ in range(3))
+    for (kind, clause), times in clauses.items():
+        parts = words.split(clause)
+        uses = min(times, 3) * own_texts.KINDS[kind]
+        for word in parts:
+            singles[word] += uses
+        for pair in zip(parts, parts[1:]):
+            pairs[pair] += uses
+        for triple in zip(parts, parts[1:], parts[2:]):
+            triples[triple] += uses
 
     found = {}
-    for path in counts:
-        with gzip.open(path, "rt", encoding="utf-8") as lines:
-            for line in lines:
-                parts, uses = line.rstrip("\n").split("\t")
-                parts = parts.split(" ")
-                text = "".join(parts)
-                if len(parts) < 2 or len(text) > LONGEST or text in known:
-                    continue
-                if any(part not in readings for part in parts):
-                    continue
-                key = text, ":".join(readings[part][0] for part in parts)
-                weight, word = int(uses), heaviest.get(key[1], 0)
-                if not word:
-                    weight *= RUN_SHARE
-                elif word >= PROTECTED and weight < FAR_AHEAD * word:
-                    weight = min(weight, UNSEEN_SHARE * word)
-                found[key] = max(found.get(key, 0), weight)
-    for text, reading, weight in table(runs):
-        # A run that nobody has seen never stands before a plain word.
-        word = heaviest.get(reading, 0)
-        if (text, reading) not in found:
-            found[text, reading] = min(weight, UNSEEN_SHARE * word) if word else weight
+    for (first, second), seen in pairs.items():
+        chance = words.uses[second] / words.total
+        known = max(counted.get((first, second), 0) / max(words.uses[first], 1), chance)
+        after = (seen - DISCOUNT + PRIOR * known) / (singles[first] + PRIOR)
+        found[first, second] = words.uses[first] * after
+    for triple, seen in triples.items():
+        pair = triple[:2]
+        found[triple] = found[pair] * (seen - DISCOUNT) / pairs[pair]
+    return found
+
+
+def main(words_path, out, counted_folder):
+    words = Words(words_path)
+    counted = {}
+    for name in ("pairs", "triples"):
+        counted.update(read_counts(pathlib.Path(counted_folder) / f"{name}.tsv.gz"))
+
+    found = {}
+    for runs in (counted, own_runs(words, counted)):
+        for parts, weight in runs.items():
+            text = "".join(parts)
+            if len(text) > LONGEST or text in words.readings:
+                continue
+            if any(part not in words.readings for part in parts):
+                continue
+            reading = ":".join(words.readings[part] for part in parts)
+            word = words.heaviest.get(reading, 0)
+            if not word:
+                weight *= RUN_SHARE
+            # Only what many people write passes a word.
+            elif runs is not counted or PROTECTED <= word and weight < FAR_AHEAD * word:
+                weight = min(weight, WORD_SHARE * word)
+            found[text, reading] = max(found.get((text, reading), 0), weight)
+    for (text, reading), weight in list(found.items()):
+        # 他, 她 and 它 sound the same, and only the first is a good guess.
+        he = text.replace("她", "他").replace("它", "他")
+        if he != text:
+            found[he, reading] = max(found.get((he, reading), 0), 1.05 * weight + 1)
 
     with open(out, "w", encoding="utf-8", newline="\n") as file:
         file.writelines(f"{text}\t{reading}\t{max(1, round(weight))}\n" for (text, reading), weight in found.items())

@@ -23,6 +23,10 @@ namespace {
 // syllables and initials for a rare word, and those keys would double the file.
 constexpr size_t kLongestPrefix = 4;
 constexpr int32_t kRareWeight = 100;
+// Whoever types only initials means a word sooner than a run, even one that is said every
+// day (去吧).
+constexpr int32_t kCommonRunWeight = 1000;
+constexpr int32_t kRunDivisor = 5;
 constexpr size_t kPostingsPerKey = 64;
 constexpr uint32_t kHeaderSize = 64;
 
@@ -67,6 +71,26 @@ std::vector<std::string> unfinished_keys(const mivora::SpokenWord& word) {
   return keys;
 }
 
+void add_key(const std::string& letters, uint32_t entry, const mivora::SpokenWord& word,
+             const mivora::KeyScorer& scorer, Keys* keys) {
+  Key& key = (*keys)[letters];
+  int32_t score = 0;
+  if (scorer.score(letters, word, &key.is_syllables, &score))
+    key.postings.push_back({entry, score});
+}
+
+// A run of words is found by its syllables already.
+void add_run(const mivora::CandidateStoreView& store, uint32_t entry,
+             const mivora::KeyScorer& scorer, Keys* keys) {
+  if (store.weight(entry) < kCommonRunWeight || mivora::has_letter_unit(store.reading(entry)))
+    return;
+  const mivora::SpokenWord word = mivora::make_spoken_word(store.text(entry), store.reading(entry),
+                                                           store.weight(entry) / kRunDivisor);
+  std::string initials;
+  for (const std::string& syllable : word.syllables) initials += syllable[0];
+  add_key(initials, entry, word, scorer, keys);
+}
+
 void add_word(const mivora::CandidateStoreView& store, uint32_t entry,
               const mivora::KeyScorer& scorer, Keys* keys) {
   const mivora::SpokenWord word =
@@ -89,18 +113,12 @@ void add_word(const mivora::CandidateStoreView& store, uint32_t entry,
     add(unfinished_keys(word));
   }
   add(mivora::key_prefixes(word, typed, kLongestPrefix));
-  for (const std::string& letters : typed) {
-    Key& key = (*keys)[letters];
-    int32_t score = 0;
-    if (scorer.score(letters, word, &key.is_syllables, &score)) {
-      key.postings.push_back({entry, score});
-    }
-  }
+  for (const std::string& letters : typed) add_key(letters, entry, word, scorer, keys);
 }
 
 }  // namespace
 
-bool write_top_n_index(const mivora::Dict& dict, const WordSet& left_out, const std::string& path) {
+bool write_top_n_index(const mivora::Dict& dict, const WordSet& runs, const std::string& path) {
   const mivora::CandidateStoreView& store = dict.candidate_store();
   const mivora::KeyScorer scorer(dict.syllabary());
   std::vector<std::string> keys;
@@ -113,8 +131,8 @@ bool write_top_n_index(const mivora::Dict& dict, const WordSet& left_out, const 
     Keys index;
     const char letter = store.reading(entry)[0];
     for (; entry < store.entry_count && store.reading(entry)[0] == letter; ++entry) {
-      if (left_out.contains(word_id(store.text(entry), store.reading(entry)))) continue;
-      add_word(store, entry, scorer, &index);
+      const bool is_run = runs.contains(word_id(store.text(entry), store.reading(entry)));
+      (is_run ? add_run : add_word)(store, entry, scorer, &index);
     }
     const size_t begin = keys.size();
     for (auto& [letters, key] : index) {

@@ -17,7 +17,7 @@ inline std::string word_id(std::string_view text, std::string_view reading) {
   return std::string(text) + '\t' + std::string(reading);
 }
 
-// Without the words of `left_out`, by their ids: whoever types initials means a word.
-bool write_top_n_index(const mivora::Dict& dict, const WordSet& left_out, const std::string& path);
+// Of `runs`, by their ids, only the common ones are found, and only by their initials.
+bool write_top_n_index(const mivora::Dict& dict, const WordSet& runs, const std::string& path);
 
 }  // namespace kolva::resources

@@ -1,0 +1,24 @@
+"""Our own texts, for what free texts lack. Only how often words stand together is used.
+
+In a line of groups, {我 你}{去 来}, each word goes with each.
+"""
+
+import itertools
+import pathlib
+import re
+
+FILES = {"everyday.txt": "talk", "stories.txt": "tale", "work.txt": "report", "neighbours.txt": "phrase"}
+# How much one use counts.
+KINDS = {"talk": 15, "tale": 10, "report": 8, "phrase": 5, "pattern": 2}
+WORDS = pathlib.Path(__file__).parent.parent / "words"
+
+
+def texts():
+    """(kind, text) of each line."""
+    for name, kind in FILES.items():
+        for line in (WORDS / name).read_text(encoding="utf-8").splitlines():
+            groups = re.findall(r"{(.*?)}", line)
+            for parts in itertools.product(*(group.split() for group in groups)) if groups else ():
+                yield "pattern", "".join(parts)
+            if not groups:
+                yield kind, line
