@@ -93,11 +93,13 @@ BENCHMARK(PageWithSilentServer)->Unit(benchmark::kMicrosecond);
 
 // In the middle of a translation, as at the end of the program.
 void Unload(benchmark::State& state) {
-  SilentModel model;
+  const SilentModel model;
+  const std::string asked = model.program.folder() + "v1/model.gguf.log";
   for (auto unused : state) {
+    std::filesystem::remove(asked);
     MachineTranslator translator(model.runtime);
     translator.request({{"en", "是", "zh"}}, "", {"cpu", 60, ""}, {});
-    while (model.program.take_requests().empty()) ::usleep(1000);
+    while (!std::filesystem::exists(asked)) ::usleep(1000);
     const auto begin = std::chrono::steady_clock::now();
     translator.unload();
     state.SetIterationTime(

@@ -135,7 +135,8 @@ LocalText ModelsController::label(const std::string& id) const {
 }
 
 LocalText ModelsController::choiceLabel(ModelRole, const std::string& value) const {
-  return RoleValue::plugin(value) ? label(value) : LocalText::key(titleKey(value));
+  return RoleValue::plugin(value) ? label(value)
+                                  : LocalText::shortName(LocalText::key(titleKey(value)));
 }
 
 // With its version, when it is one that was downloaded.
