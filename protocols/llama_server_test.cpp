@@ -96,6 +96,10 @@ TEST_F(LlamaServerTest, TellsNoAnswerFromNoTranslation) {
 TEST_F(LlamaServerTest, SaysWhyItDoesNotStart) {
   EXPECT_FALSE(start("exits"));
   EXPECT_EQ(error_, "llama-server exited");
+  EXPECT_FALSE(start("elsewhere"));
+  EXPECT_EQ(error_, "another process answers on the port");
+  EXPECT_EQ(::access(program_.log().c_str(), F_OK),
+            -1);  // which hears nothing, least of all the key
   InstalledModel none;
   none.server = "/nonexistent/llama-server";
   EXPECT_FALSE(server_.start(none, "cpu", &error_));

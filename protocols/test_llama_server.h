@@ -4,8 +4,8 @@
 //
 // What is in the "model" tells how it behaves: "exits", "sick" (never healthy), "deaf"
 // (never answers a prompt), "short" (leaves out an answer), "odd" (answers in another
-// shape), "dies" (at the first prompt after the first). Otherwise 你好 becomes "<你好>", a
-// noun. Each request is a line in the file `log`.
+// shape), "dies" (at the first prompt after the first), "elsewhere" (another program has the
+// port). Otherwise 你好 becomes "<你好>", a noun. Each request is a line in the file `log`.
 
 #include <sys/stat.h>
 
@@ -63,6 +63,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
         self.end_headers()
         self.wfile.write(body)
     def do_GET(self):
+        if how == "elsewhere": open(model + ".log", "a").write("asked\n")
         self.answer(503 if how == "sick" else 200, {})
     def do_POST(self):
         global prompts
@@ -88,6 +89,13 @@ class Handler(http.server.BaseHTTPRequestHandler):
 
 class Server(http.server.ThreadingHTTPServer):
     request_queue_size = 64
+if how == "elsewhere":
+    started = os.getpid()
+    if os.fork(): time.sleep(3600)
+    def leave():
+        while os.getppid() == started: time.sleep(0.05)
+        os._exit(0)
+    threading.Thread(target=leave).start()
 Server((given["--host"], int(given["--port"])), Handler).serve_forever()
 )";
 

@@ -232,7 +232,13 @@ bool save_index(const Index& index) {
 
 void set_settled_regularly(bool regularly) { settled_regularly = regularly; }
 
-bool may_wait(size_t own_words) { return settled_regularly && own_words > kManyWords; }
+bool may_wait(size_t own_words) {
+  constexpr uint64_t kLongestPause = 1'000'000;  // microseconds within an import
+  static std::atomic<uint64_t> last = 0;
+  const uint64_t now = kolva::platform::monotonic_us();
+  const uint64_t before = last.exchange(now);
+  return settled_regularly && own_words > kManyWords && before != 0 && now - before < kLongestPause;
+}
 
 void let_wait() { waiting = Waiting::fresh; }
 

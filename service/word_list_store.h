@@ -56,6 +56,7 @@ void apply_locked(Dict* pinyin, Dict* wubi);
 // dictionaries of them takes too long for each. Who calls `settle_word_lists` about once a
 // second says so here; then such words are appended to their file, and wait.
 void set_settled_regularly(bool regularly);
+// Asked once for each addition: the first of several, or a single one, doesn't wait.
 bool may_wait(size_t own_words);
 void let_wait();
 

@@ -40,12 +40,19 @@ void FloatingWindow::paintEvent(QPaintEvent* event) {
   if (isExposed()) draw(event->region());
 }
 
+// With room for the next sizes. Memory that is never drawn to costs nothing.
+QSize FloatingWindow::roomyStore() const {
+  const auto grown = [](int had, int needed) { return needed > had ? needed * 3 / 2 : had; };
+  const QSize had = store_.size();
+  return {grown(had.width(), width()), grown(had.height(), height())};
+}
+
 // What has changed, and shows what the X server has lost.
 void FloatingWindow::draw(const QRegion& exposed) {
   const QRect whole(QPoint(), size());
   const bool fits = QRect(QPoint(), store_.size()).contains(whole);
   if (!fits || scale_ != devicePixelRatio()) {
-    store_.resize(store_.size().expandedTo(size()));
+    store_.resize(roomyStore());
     scale_ = devicePixelRatio();
     dirty_ = whole;
   }

@@ -38,6 +38,7 @@ class FloatingWindow : public QWindow {
  private:
   static constexpr int everything = 1 << 20;  // whatever its size is by then
 
+  QSize roomyStore() const;
   void draw(const QRegion& exposed);
 
   QBackingStore store_;

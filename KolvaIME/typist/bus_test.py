@@ -552,8 +552,15 @@ def test_hold(session):
     session.start_kolva()
     field = session.field()
     try:
-        field.do(f"key a {0xFFE2} 54 0")
-        until("the open microphone", lambda: "🎤" in "".join(field.do("wait")))
+        def listens():
+            heard = field.do(f"key a {0xFFE2} 54 0")
+            for _ in range(200):
+                if "🎤" in "".join(heard):
+                    return True
+                heard = field.do("wait")
+            # The first key may come before the input method does.
+            field.do(f"key a {0xFFE2} 54 {0x40000001}")
+        until("the open microphone", listens)
         heard = field.do("type a n")
         assert "preedit a n" in heard, heard
         until("the end of it", lambda: heard.extend(field.do("wait")) or any(

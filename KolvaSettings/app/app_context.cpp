@@ -179,9 +179,14 @@ void AppContext::makeDataParts(const std::vector<std::string>& arguments, const 
       https});
   parts_.packs->opened(arguments);
   const bool canRecognize = isFake || parts_.packs->application().voiceAvailable();
-  parts_.models = std::make_shared<ModelsController>(
-      ModelsController::Parts{parts_.model, parts_.packs, parts_.requester, parts_.folder,
-                              isFake || parts_.packs->translatorServerAvailable(), canRecognize});
+  ModelsController::Parts models{parts_.model,
+                                 parts_.packs,
+                                 parts_.requester,
+                                 parts_.folder,
+                                 isFake || parts_.packs->translatorServerAvailable(),
+                                 canRecognize};
+  models.openFolder = desktop::openWithDesktop;
+  parts_.models = std::make_shared<ModelsController>(std::move(models));
   parts_.models->connect();
   parts_.learning = std::make_shared<LearningController>(parts_.model, parts_.packs, parts_.models);
   parts_.learning->connect();

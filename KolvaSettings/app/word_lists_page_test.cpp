@@ -73,6 +73,27 @@ TEST_F(WordListsPageTest, AListIsImportedSwitchedAndRemoved) {
   EXPECT_FALSE(last->isVisible());
 }
 
+TEST_F(WordListsPageTest, ManyGuessedReadingsScroll) {
+  std::string words;
+  for (int i = 0; i < 45; ++i) words += "~词" + std::to_string(i) + "\n";
+  ASSERT_TRUE(platform::write_file_atomically(folder / "k.txt", words));
+  context.fake()->importWordList(folder / "k.txt");
+  open();
+  lists().showReadings(lists().fileLists().at(0).id);
+  const auto text = [this]() -> QPlainTextEdit* {
+    auto* box = window.findChild<QMessageBox*>();
+    return box && box->isVisible() ? box->findChild<QPlainTextEdit*>() : nullptr;
+  };
+  ASSERT_TRUE(QTest::qWaitFor([&] { return text() != nullptr; }, 30000));
+  EXPECT_TRUE(text()->isVisible());
+  EXPECT_TRUE(text()->toPlainText().startsWith("词0    a li\n"));
+  auto* box = window.findChild<QMessageBox*>();
+  EXPECT_LT(box->height(), 480);
+  picture(box, "wordlists-readings");
+  QTest::keyClick(box, Qt::Key_Escape);
+  EXPECT_TRUE(QTest::qWaitFor([this] { return !lists().prompt(); }, 30000));
+}
+
 TEST_F(WordListsPageTest, WordsAreWrittenAndAddedWithoutTheMouse) {
   open();
   press("my-words-commands", 0);

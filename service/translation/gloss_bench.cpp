@@ -1,7 +1,9 @@
 // What the meanings beside the candidates cost a key press.
 
 #include <benchmark/benchmark.h>
+#include <unistd.h>
 
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <string>
@@ -57,18 +59,25 @@ void PageFromPack(benchmark::State& state) {
 }
 BENCHMARK(PageFromPack)->Unit(benchmark::kMicrosecond);
 
-// While the model's server never answers.
-void PageWithSilentServer(benchmark::State& state) {
-  const mt::TestLlamaServer program;
-  program.behave("deaf");
-  std::filesystem::create_directories(program.folder() + "v1");
-  std::filesystem::create_symlink(program.model(), program.folder() + "v1/model.gguf");
-  std::ofstream(program.folder() + "translator.json")
-      << R"({"dir":"v1","model":"model.gguf","prompt":"kolva-mt-1"})";
+// A model whose server never answers.
+struct SilentModel {
+  SilentModel() {
+    program.behave("deaf");
+    std::filesystem::create_directories(program.folder() + "v1");
+    std::filesystem::create_symlink(program.model(), program.folder() + "v1/model.gguf");
+    std::ofstream(program.folder() + "translator.json")
+        << R"({"dir":"v1","model":"model.gguf","prompt":"kolva-mt-1"})";
+    runtime.server_program = program.program();
+    runtime.translator_dir = program.folder();
+  }
+
+  mt::TestLlamaServer program;
   mt::Runtime runtime;
-  runtime.server_program = program.program();
-  runtime.translator_dir = program.folder();
-  MachineTranslator translator(runtime);
+};
+
+void PageWithSilentServer(benchmark::State& state) {
+  const SilentModel model;
+  MachineTranslator translator(model.runtime);
   for (auto unused : state) {
     std::vector<mt::Item> unknown;
     for (const auto& [text, reading] : kPage) {
@@ -81,6 +90,23 @@ void PageWithSilentServer(benchmark::State& state) {
   }
 }
 BENCHMARK(PageWithSilentServer)->Unit(benchmark::kMicrosecond);
+
+// In the middle of a translation, as at the end of the program.
+void Unload(benchmark::State& state) {
+  const SilentModel model;
+  const std::string asked = model.program.folder() + "v1/model.gguf.log";
+  for (auto unused : state) {
+    std::filesystem::remove(asked);
+    MachineTranslator translator(model.runtime);
+    translator.request({{"en", "是", "zh"}}, "", {"cpu", 60, ""}, {});
+    while (!std::filesystem::exists(asked)) ::usleep(1000);
+    const auto begin = std::chrono::steady_clock::now();
+    translator.unload();
+    state.SetIterationTime(
+        std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count());
+  }
+}
+BENCHMARK(Unload)->Unit(benchmark::kMillisecond)->UseManualTime()->Iterations(10);
 
 }  // namespace
 }  // namespace mivora

@@ -64,12 +64,19 @@ std::string missing_file(const vexa::RerankerOptions& options) {
        std::none_of(std::begin(vexa::kOneGraphFiles), std::end(vexa::kOneGraphFiles), has))) {
     return options.model_file;
   }
-  std::string error;
-  return vexa::load_onnx_runtime(&error) ? "" : "libonnxruntime.so (" + error + ")";
+  return "";
+}
+
+void log_missing(const std::string& what, const std::string& model_dir) {
+  log_vexa("disabled: " + what + " not found (model dir " + model_dir + ")");
 }
 
 std::shared_ptr<Models> load(const LoadJob& job) {
   const std::string& folder = job.options.model_dir;
+  if (std::string error; !vexa::load_onnx_runtime(&error)) {
+    log_missing("libonnxruntime.so (" + error + ")", folder);
+    return nullptr;
+  }
   auto models = std::make_shared<Models>();
   const auto start = std::chrono::steady_clock::now();
   try {
@@ -164,7 +171,7 @@ void choose_models(const Config& config) {
   }
   if (state.models || state.loading || state.failed || state.exiting) return;
   if (!missing.empty()) {
-    log_vexa("disabled: " + missing + " not found (model dir " + job.options.model_dir + ")");
+    log_missing(missing, job.options.model_dir);
     state.failed = state.stats.failed = true;
     return;
   }

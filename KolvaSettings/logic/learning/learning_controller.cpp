@@ -123,6 +123,7 @@ std::vector<LanguageChoice> LearningController::languages(const std::string& sou
   const std::vector<std::string> installed = packs_->installedTargets(source);
   const std::vector<std::string> byPlugin = models_->translationTargets(source);
   const std::string chosen = target(source);
+  const bool isOn = ModelRules::featureOn(ModelFeature::translate, model_->document());
   bool known = chosen.empty();
   for (const std::string& code : GlossaryCatalog::targets(source)) {
     known |= code == chosen;
@@ -130,7 +131,9 @@ std::vector<LanguageChoice> LearningController::languages(const std::string& sou
     if (!packs_->ready() || contains(installed, code)) {
       choices.push_back({code, languageName(code), packs_->ready() || translated});
     } else {
-      const char* note = translated ? "learning.by_plugin" : "learning.not_downloaded";
+      const char* note = !translated ? "learning.not_downloaded"
+                         : isOn      ? "learning.by_plugin"
+                                     : "learning.by_plugin_off";
       choices.push_back(
           {code, LocalText::joined({languageName(code), LocalText::key(note)}, ""), translated});
     }

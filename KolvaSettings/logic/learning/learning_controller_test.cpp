@@ -100,7 +100,8 @@ TEST_F(ModelsTest, APluginServesOnceTheUserAgreed) {
   EXPECT_EQ(model_->string("plugins.next"), "");
   EXPECT_FALSE(model_->boolean("plugins.enable"));
 
-  models_->askRemove("smart-2");
+  models_->select("smart-2");
+  models_->askRemove();
   models_->answer("remove");
   settle();
   EXPECT_EQ(models_->plugins().size(), 1U);

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <filesystem>
 
 #include "platform/characters.h"
 #include "platform/files.h"
@@ -57,6 +58,10 @@ bool isEntry(std::string_view line, bool isSupplement) {
   return true;
 }
 
+std::string folderIn(const std::string& data) {
+  return std::filesystem::path(data) / AuxUserTables::folderName;
+}
+
 }  // namespace
 
 void AuxUserTables::count(std::string_view text, bool isSupplement) {
@@ -84,7 +89,7 @@ AuxUserTables AuxUserTables::read(const std::string& folder) {
 }
 
 std::optional<LocalText> AuxUserTablesController::status() const {
-  if (!found_) return {};
+  if (!found_ || *found_ == AuxUserTables()) return {};
   return LocalText::key("advanced.aux_code_user_status",
                         {std::to_string(found_->characters), std::to_string(found_->skipped)});
 }
@@ -95,8 +100,7 @@ Task<void> AuxUserTablesController::load() {
   auto asking = folder_->dataFolder();
   const auto folder = co_await asking;
   if (!folder) co_return;
-  auto reading = on_worker(
-      [in = *folder + "/" + AuxUserTables::folderName] { return AuxUserTables::read(in); });
+  auto reading = on_worker([in = folderIn(*folder)] { return AuxUserTables::read(in); });
   const AuxUserTables tables = co_await reading;
   if (number != loads_ || found_ == tables) co_return;
   found_ = tables;
@@ -112,7 +116,7 @@ Task<void> AuxUserTablesController::openFolder() {
     failure_ = data.error().moving ? LocalText::key("general.data_moving")
                                    : LocalText::failure(data.error().error);
   } else {
-    const std::string folder = *data + "/" + AuxUserTables::folderName;
+    const std::string folder = folderIn(*data);
     if (::mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST) {
       failure_ = LocalText::failure(SettingsError::systemErrno(errno, folder));
     } else if (!open_(folder)) {

@@ -43,7 +43,7 @@ class AuxUserTablesController : public Observable,
                           std::function<bool(const std::string&)> open)
       : folder_(std::move(folder)), open_(std::move(open)) {}
 
-  std::optional<LocalText> status() const;  // absent until something was read
+  std::optional<LocalText> status() const;  // absent when there are no tables
   const std::optional<LocalText>& failure() const { return failure_; }
 
   Task<void> load();

@@ -42,7 +42,7 @@ TEST(AuxUserTables, TheFolderIsMadeAndItsTablesAreCounted) {
         return opens;
       });
   run_until_finished(controller->openFolder());
-  EXPECT_EQ(opened, data.path() + "/auxcode");
+  EXPECT_EQ(opened, data / "auxcode");
   EXPECT_FALSE(controller->failure());
   EXPECT_FALSE(controller->status());
 

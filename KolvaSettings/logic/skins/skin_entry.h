@@ -10,6 +10,7 @@
 
 #include "KolvaSettings/logic/state/json_value.h"
 #include "KolvaSettings/logic/texts/local_text.h"
+#include "KolvaSettings/logic/texts/pick_row.h"
 
 namespace kolva::settings {
 
@@ -70,20 +71,7 @@ struct SkinReport {
   static std::optional<SkinReport> read(const JSONValue& value);
 };
 
-// One line of the list.
-struct SkinRow {
-  struct Tag {
-    enum class Kind { use, plain, error };
-    std::string text;
-    Kind kind = Kind::plain;
-    bool operator==(const Tag&) const = default;
-  };
-
-  std::string id;
-  std::string name;
-  std::vector<Tag> tags;
-  std::string detail;
-  bool isError = false;
+struct SkinRow : PickRow {
   bool isUsed = false;  // alone, or for light or dark
   bool canUse = false;
   bool canLight = false;

@@ -2,6 +2,7 @@
 
 #include "KolvaSettings/logic/packs/glossary_catalog.h"
 #include "KolvaSettings/ui/pages/pack_parts.h"
+#include "KolvaSettings/ui/parts/gloss_preview.h"
 
 namespace kolva::settings {
 namespace {
@@ -25,16 +26,13 @@ void addLanguage(const PageParts& parts, Card& card, const char* title, const ch
 
 void addPreview(const PageParts& parts, Card& card) {
   const auto learning = parts.learning;
-  card.note([parts, learning] {
-        const GlossPreview preview = learning->preview();
-        std::string text = parts.text->tr("learning.preview") + "   " + preview.typed;
-        for (size_t i = 0; i < preview.rows.size(); ++i) {
-          const auto& [word, gloss] = preview.rows[i];
-          text += "\n" + std::to_string(i + 1) + ". " + word + (gloss.empty() ? "" : "   " + gloss);
-        }
-        return text;
-      })
-      .anchor("gloss-preview");
+  auto* box = new GlossPreviewBox;
+  card.widget(
+          parts.say("learning.preview"), [learning] { return learning->preview().typed; }, box)
+      .anchor("gloss-preview")
+      .then([learning, box, model = parts.model] {
+        box->show(learning->preview().rows, model->string("style.layout") == "horizontal");
+      });
 }
 
 void addTranslationCard(const PageParts& parts, Page& page) {
@@ -170,6 +168,9 @@ void addTranslatorCard(const PageParts& parts, Page& page) {
     return learning->canImport();
   }).anchor("translator-offline");
   card.note(parts.say("learning.card_translator_builtin_hint"));
+  card.note(parts.say("learning.translator_not_used")).shown([models = parts.models] {
+    return RoleValue::plugin(models->shown(ModelRole::translate)).has_value();
+  });
   card.note(parts.say("mac.learning.no_translator"), NoteKind::warning).shown([packs] {
     return !packs->translatorServerAvailable();
   });
@@ -182,14 +183,7 @@ Page* makeLearningPage(const PageParts& parts) {
   addTranslationCard(parts, *page);
   addPacksCard(parts, *page);
   addTranslatorCard(parts, *page);
-  askAboutModels(parts, *page);
-  page->onVisit([parts] {
-    parts.packs->load();
-    parts.models->refresh();
-  });
-  page->follow(*parts.model);
-  page->follow(*parts.packs);
-  page->follow(*parts.models);
+  showModels(parts, *page);
   page->follow(*parts.learning);
   return page;
 }

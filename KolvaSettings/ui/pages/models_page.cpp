@@ -1,14 +1,30 @@
+#include <QtWidgets/QLineEdit>
 #include <memory>
 
 #include "KolvaSettings/logic/models/model_choices.h"
+#include "KolvaSettings/logic/models/plugin_texts.h"
 #include "KolvaSettings/ui/pages/pack_parts.h"
-#include "KolvaSettings/ui/parts/files.h"
+#include "KolvaSettings/ui/parts/controls.h"
 
 namespace kolva::settings {
 namespace {
 
+void addAbout(const PageParts& parts, Page& page) {
+  const auto models = parts.models;
+  const auto text = parts.text;
+  Card& card = page.card(parts.say("models.card"));
+  card.note(parts.say("models.privacy")).anchor("models-privacy");
+  card.note([models, text] { return text->tr(PluginTexts::unavailable(models->service().reason)); },
+            NoteKind::warning)
+      .shown([models] { return !models->service().available; });
+  card.note([models, text] { return models->problem() ? text->tr(*models->problem()) : ""; },
+            NoteKind::error)
+      .shown([models] { return models->problem().has_value(); });
+}
+
 void addContext(const PageParts& parts, Card& card, ModelRole role) {
   const auto model = parts.model;
+  const auto models = parts.models;
   const std::string key = "context." + std::string(roleName(role));
   Row& row = card.text(parts.say("models.context"), {},
                        {[model, key] { return std::to_string(model->integer(key)); },
@@ -17,103 +33,56 @@ void addContext(const PageParts& parts, Card& card, ModelRole role) {
                           const int64_t length = ModelChoices::contextLength(typed, before);
                           if (length != before) model->set(key, length);
                         }});
-  row.anchor(role == ModelRole::rank ? "model-context" : ("context-" + key.substr(8)).c_str());
+  auto* field = static_cast<QLineEdit*>(row.control());
+  field->setFixedWidth(64);
+  field->setAlignment(Qt::AlignRight);
+  row.enabled([models, role] { return models->row(role).usableCount > 0; })
+      .anchor(role == ModelRole::rank ? "model-context" : ("context-" + key.substr(8)).c_str());
+}
+
+void addRole(const PageParts& parts, Card& card, ModelRole role) {
+  const auto models = parts.models;
+  const auto text = parts.text;
+  const std::string name(roleName(role));
+  const std::string key = "plugins." + name;
+  Row& row = card.choice(
+      [text, title = "models." + name] { return text->tr(title); },
+      [models, text, role] { return text->tr(LocalText::lines(models->rowNotes(role))); },
+      [models, text, role] {
+        std::vector<Choice> choices;
+        for (const RoleItem& item : models->items(role)) {
+          choices.push_back({item.value, text->tr(item.title), item.canChoose});
+        }
+        return choices;
+      },
+      parts.model->roleBinding(key));
+  auto* box = static_cast<ChoiceBox*>(row.control());
+  row.enabled([model = parts.model, key] { return model->isEnabled(key); })
+      .then([models, role, box] { box->setPlain(models->row(role).isPlain()); })
+      .anchor(("model-" + name).c_str());
+  if (role != ModelRole::voice) addContext(parts, card, role);
+  addRoleNotes(parts, card, role, [models, role] { return models->rowWarnings(role); });
 }
 
 void addRoles(const PageParts& parts, Page& page) {
   const auto models = parts.models;
-  const auto model = parts.model;
   const auto text = parts.text;
   Card& card = page.card(parts.say("models.use_hint"));
-  card.note(parts.say("mac.models.waiting"), NoteKind::warning).shown([models] {
-    return models->isWaiting();
+  for (const ModelRole role : allModelRoles) addRole(parts, card, role);
+  card.note([models, text] {
+    const auto fallback = models->fallbackText();
+    return text->tr("models.context_hint") + (fallback ? "\n" + text->tr(*fallback) : "");
   });
-  for (const ModelRole role : allModelRoles) {
-    const std::string name(roleName(role));
-    const std::string key = "plugins." + name;
-    card.choice([text, title = "models." + name] { return text->tr(title); }, {},
-                [models, text, role] {
-                  std::vector<Choice> choices;
-                  for (const RoleItem& item : models->items(role)) {
-                    choices.push_back({item.value, text->tr(item.title), item.canChoose});
-                  }
-                  return choices;
-                },
-                model->roleBinding(key))
-        .enabled([model, key] { return model->isEnabled(key); })
-        .anchor(("model-" + name).c_str());
-    if (role != ModelRole::voice) addContext(parts, card, role);
-  }
-  card.note(parts.say("models.context_hint"));
-}
-
-void addPlugins(const PageParts& parts, Page& page) {
-  const auto models = parts.models;
-  const auto text = parts.text;
-  const auto selected = std::make_shared<std::string>();
-  // What was chosen may be gone by now.
-  const auto current = [models, selected] {
-    for (const PluginRow& plugin : models->plugins()) {
-      if (plugin.id == *selected) return *selected;
-    }
-    return models->plugins().empty() ? std::string() : models->plugins().front().id;
-  };
-  const auto any = [models] { return !models->plugins().empty(); };
-  Card& card = page.card(parts.say("models.card_installed"));
-  card.choice(parts.say("models.plugin"), parts.say("models.installed_hint"),
-              [models, text] {
-                std::vector<Choice> plugins;
-                for (const PluginRow& plugin : models->plugins()) {
-                  std::string title = text->tr(models->label(plugin.id));
-                  if (!plugin.version.empty()) title += "   " + plugin.version;
-                  plugins.push_back({plugin.id, std::move(title)});
-                }
-                return plugins;
-              },
-              {current,
-               [selected, &page](const std::string& id) {
-                 *selected = id;
-                 page.refreshSoon();
-               }})
-      .shown(any);
-  card.note([models, current] {
-        for (const PluginRow& plugin : models->plugins()) {
-          if (plugin.id == current()) return plugin.valid ? plugin.summary : plugin.error;
-        }
-        return std::string();
-      })
-      .shown(any);
-  card.note(parts.say("models.no_plugins")).shown([any] { return !any(); });
-  card.note([models, text] { return models->note() ? text->tr(*models->note()) : std::string(); })
-      .shown([models] { return models->note().has_value(); });
-
-  const auto import = [models, text, &page] {
-    askForFile(page.window(), text->tr("models.import"), {}, "zip",
-               [models](const std::string& path) { models->importPlugin(path); });
-  };
-  const auto idle = [models] { return models->canImport(); };
-  addButtons(card, {{parts.say("models.import"), import, idle},
-                    {parts.say("models.delete"),
-                     [models, current] { models->askRemove(current()); }, idle, any},
-                    {parts.say("plugins.reload"), [models] { models->reload(); }, idle}})
-      .anchor("installed-models");
 }
 
 }  // namespace
 
 Page* makeModelsPage(const PageParts& parts) {
   auto* page = new Page(parts.say("nav.models"));
-  page->card(parts.say("models.card")).note(parts.say("models.privacy")).anchor("models-privacy");
+  addAbout(parts, *page);
   addRoles(parts, *page);
-  addPlugins(parts, *page);
-  askAboutModels(parts, *page);
-  page->onVisit([parts] {
-    parts.packs->load();
-    parts.models->refresh();
-  });
-  page->follow(*parts.model);
-  page->follow(*parts.packs);
-  page->follow(*parts.models);
+  addInstalledModelsCard(parts, *page);
+  showModels(parts, *page);
   return page;
 }
 

@@ -55,28 +55,40 @@ void addPackProblem(const PageParts& parts, Card& card) {
 
 void addModelInUse(const PageParts& parts, Card& card, ModelRole role) {
   const auto models = parts.models;
+  card.button([models, text = parts.text, role] { return text->tr(models->usingText(role)); }, {},
+              parts.say("models.change_model"),
+              [router = parts.router, role] {
+                router->show(SettingsPage::models, "model-" + std::string(roleName(role)));
+              });
+  addRoleNotes(parts, card, role, [models, role] { return models->usingHints(role); });
+}
+
+void addRoleNotes(const PageParts& parts, Card& card, ModelRole role,
+                  std::function<std::vector<RoleNote>()> notes) {
+  constexpr size_t kMost = 3;
+  const auto models = parts.models;
   const auto text = parts.text;
-  const std::string name(roleName(role));
-  const auto isUsable = [models, role] { return models->usable(role, models->shown(role)); };
-  const auto isPlugin = [models, role] {
-    return RoleValue::plugin(models->shown(role)).has_value();
-  };
-  card.button(
-      [models, text, role, isUsable, isPlugin] {
-        std::string model = text->tr(models->choiceLabel(role, models->shown(role)));
-        if (!isUsable() && !isPlugin()) model += text->tr("models.missing_mark");
-        return text->format("models.now_using", {model});
-      },
-      {}, parts.say("models.change_model"),
-      [router = parts.router, name] { router->show(SettingsPage::models, "model-" + name); });
-  card.note(
-          [text, name, isPlugin] {
-            return text->tr(isPlugin() ? "models.gone_hint" : "models.need_download_" + name);
-          },
-          NoteKind::warning)
-      .shown([isUsable] { return !isUsable(); });
-  card.note([text, name] { return text->tr("models.plugin_private_" + name); })
-      .shown([isUsable, isPlugin] { return isUsable() && isPlugin(); });
+  for (size_t i = 0; i < kMost; ++i) {
+    const auto note = [notes, i]() -> std::optional<RoleNote> {
+      const std::vector<RoleNote> all = notes();
+      return i < all.size() ? std::optional(all[i]) : std::nullopt;
+    };
+    const auto go = [note, router = parts.router] {
+      const auto now = note();
+      if (now && now->place) router->show(now->place->page, now->place->anchor);
+    };
+    addButtons(
+        card, {},
+        [note, text] {
+          const auto now = note();
+          return now ? text->tr(now->text) : std::string();
+        },
+        {{parts.say("models.go"), go, {}, [note] { return note() && note()->place; }},
+         {parts.say("models.fix_choice"), [models, role] { models->fix(role); },
+          [models] { return !models->isBusy(); }, [note] { return note() && note()->canFix; }}})
+        .kind(NoteKind::warning)
+        .shown([note] { return note().has_value(); });
+  }
 }
 
 Row& addOfflineRow(const PageParts& parts, Page& page, Card& card, PackImportPlace place,
@@ -95,9 +107,16 @@ Row& addOfflineRow(const PageParts& parts, Page& page, Card& card, PackImportPla
                      {parts.say("offline.import"), choose, std::move(enabled)}});
 }
 
-void askAboutModels(const PageParts& parts, Page& page) {
+void showModels(const PageParts& parts, Page& page) {
   askWhile(&page, *parts.packs, [parts] { return packQuestion(parts); });
   askWhile(&page, *parts.models, [parts] { return modelsQuestion(parts); });
+  page.onVisitOrReturn([parts] {
+    parts.packs->load();
+    parts.models->refresh();
+  });
+  page.follow(*parts.model);
+  page.follow(*parts.packs);
+  page.follow(*parts.models);
 }
 
 }  // namespace kolva::settings

@@ -13,11 +13,16 @@ void addPackProblem(const PageParts& parts, Card& card);
 // Which model does the work of a role, with a way to the page where that is chosen.
 void addModelInUse(const PageParts& parts, Card& card, ModelRole role);
 
+// What is to be known about the model of a role, each with the button that helps.
+void addRoleNotes(const PageParts& parts, Card& card, ModelRole role,
+                  std::function<std::vector<RoleNote>()> notes);
+
 // Where packages are, and the button that imports one.
 Row& addOfflineRow(const PageParts& parts, Page& page, Card& card, PackImportPlace place,
                    std::function<bool()> enabled);
 
-// The questions and messages about packs, models and plugins, over the page.
-void askAboutModels(const PageParts& parts, Page& page);
+// For a page about models: follows them, reads again what there is when the user comes, and
+// asks the questions about packs, models and plugins.
+void showModels(const PageParts& parts, Page& page);
 
 }  // namespace kolva::settings

@@ -79,6 +79,7 @@ Page* makeModelsPage(const PageParts& parts);
 Page* makeWordListsPage(const PageParts& parts);
 
 // Cards that any page can have.
+void addInstalledModelsCard(const PageParts& parts, Page& page);
 void addDataFolderCard(const PageParts& parts, Page& page);
 void addBackupCard(const PageParts& parts, Page& page);
 void addDiagnosticsCard(const PageParts& parts, Page& page);

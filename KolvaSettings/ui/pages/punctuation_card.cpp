@@ -98,7 +98,7 @@ class PunctuationTable : public QScrollArea {
     for (const char character : Punctuation::customKeys) {
       addRow(grid, line++, static_cast<uint8_t>(character));
     }
-    grid->setColumnStretch(4, 1);
+    grid->setColumnStretch(5, 1);
     setWidget(column);
   }
 

@@ -151,14 +151,7 @@ Page* makeVoicePage(const PageParts& parts) {
   addModels(parts, *page);
   addRecognition(parts, *page);
   addMicrophone(parts, *page);
-  askAboutModels(parts, *page);
-  page->onVisit([parts] {
-    parts.packs->load();
-    parts.models->refresh();
-  });
-  page->follow(*parts.model);
-  page->follow(*parts.packs);
-  page->follow(*parts.models);
+  showModels(parts, *page);
   page->follow(*parts.voice);
   return page;
 }

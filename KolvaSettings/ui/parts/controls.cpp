@@ -3,6 +3,7 @@
 #include <QtGui/QKeyEvent>
 #include <QtGui/QPainter>
 #include <QtGui/QWheelEvent>
+#include <utility>
 
 #include "KolvaSettings/ui/parts/look.h"
 
@@ -41,6 +42,28 @@ void Switch::keyPressEvent(QKeyEvent* event) {
 ChoiceBox::ChoiceBox(QWidget* parent) : QComboBox(parent) {
   setSizeAdjustPolicy(QComboBox::AdjustToContents);
   setFocusPolicy(Qt::StrongFocus);
+}
+
+void ChoiceBox::setPlain(bool isPlain) {
+  if (std::exchange(isPlain_, isPlain) == isPlain) return;
+  setFocusPolicy(isPlain ? Qt::NoFocus : Qt::StrongFocus);
+  update();
+}
+
+void ChoiceBox::showPopup() {
+  if (!isPlain_) QComboBox::showPopup();
+}
+
+void ChoiceBox::paintEvent(QPaintEvent* event) {
+  if (!isPlain_) return QComboBox::paintEvent(event);
+  QPainter painter(this);
+  painter.setPen(look::colors().second);
+  painter.drawText(rect(), Qt::AlignRight | Qt::AlignVCenter, currentText());
+}
+
+void ChoiceBox::keyPressEvent(QKeyEvent* event) {
+  if (isPlain_) return event->ignore();
+  QComboBox::keyPressEvent(event);
 }
 
 void ChoiceBox::wheelEvent(QWheelEvent* event) { event->ignore(); }

@@ -28,8 +28,17 @@ class ChoiceBox : public QComboBox {
  public:
   explicit ChoiceBox(QWidget* parent = nullptr);
 
+  // Shows the only choice as text.
+  void setPlain(bool isPlain);
+  void showPopup() override;
+
  protected:
+  void paintEvent(QPaintEvent* event) override;
+  void keyPressEvent(QKeyEvent* event) override;
   void wheelEvent(QWheelEvent* event) override;
+
+ private:
+  bool isPlain_ = false;
 };
 
 class NumberBox : public QSpinBox {

@@ -3,6 +3,7 @@
 #include <QtCore/QEvent>
 #include <QtCore/QFile>
 #include <QtCore/QSet>
+#include <QtGui/QFontInfo>
 #include <QtGui/QPainter>
 #include <QtGui/QPalette>
 #include <QtGui/QPixmapCache>
@@ -143,31 +144,41 @@ bool isDark() { return isDarkNow; }
 
 const Colors& colors() { return isDarkNow ? dark : light; }
 
-void apply(QApplication& application, bool darkNow) {
-  isDarkNow = darkNow;
+void writeIn(std::string_view language) {
   static const QFont desktopFont = QApplication::font();
+  QStringList families = desktopFont.families();
+  // "Sans Serif" is no family, and a Chinese font draws “ and ” as wide as a character.
+  if (!language.starts_with("zh")) families.prepend(QFontInfo(desktopFont).family());
+  families.append(chineseFont);
+  families.removeDuplicates();
   QFont font = desktopFont;
-  QStringList families = font.families();
-  if (!families.contains(chineseFont)) families.append(chineseFont);
   font.setFamilies(families);
   font.setPointSizeF(std::max(font.pointSizeF(), smallestFont));
-  if (application.font() != font) QApplication::setFont(font);
-  if (!std::exchange(isStyled, true)) QApplication::setStyle(QStyleFactory::create("Fusion"));
-  QApplication::setPalette(palette(colors()));
+  if (QApplication::font() != font) QApplication::setFont(font);
+}
+
+void apply(QApplication& application, bool darkNow) {
+  isDarkNow = darkNow;
+  if (!std::exchange(isStyled, true)) {
+    QApplication::setStyle(QStyleFactory::create("Fusion"));
+    writeIn("en");
+  }
+  application.setPalette(palette(colors()));
   sheet = styleSheet(colors());
   Dress::updateAll();
 }
 
+// These leave the family open: it follows the language.
 QFont titleFont() {
-  QFont font = QApplication::font();
-  font.setPointSizeF(font.pointSizeF() * 1.5);
+  QFont font;
+  font.setPointSizeF(QApplication::font().pointSizeF() * 1.5);
   font.setWeight(QFont::DemiBold);
   return font;
 }
 
 QFont hintFont() {
-  QFont font = QApplication::font();
-  font.setPointSizeF(font.pointSizeF() * 0.9);
+  QFont font;
+  font.setPointSizeF(QApplication::font().pointSizeF() * 0.9);
   return font;
 }
 

@@ -5,6 +5,7 @@
 #include <QtGui/QColor>
 #include <QtGui/QFont>
 #include <QtGui/QPixmap>
+#include <string_view>
 
 class QApplication;
 class QWidget;
@@ -20,6 +21,9 @@ const Colors& colors();
 
 // Colours, font and style of the whole application; again when light turns dark.
 void apply(QApplication& application, bool dark);
+
+// The font for texts in this language: "zh-CN".
+void writeIn(std::string_view language);
 
 // The style sheet, for a part of a window or for a dialog, with all that is inside. Not for
 // the whole window: restyling a control is slow, and so a part that is hidden gets other

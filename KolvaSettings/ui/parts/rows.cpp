@@ -80,6 +80,18 @@ Row& Row::anchor(const char* name) {
   return *this;
 }
 
+Row& Row::kind(NoteKind kind) {
+  kind_ = kind;
+  return *this;
+}
+
+Row& Row::selectable() {
+  for (QLabel* label : {titleLabel_, hintLabel_}) {
+    label->setTextInteractionFlags(Qt::TextSelectableByMouse);
+  }
+  return *this;
+}
+
 Row& Row::then(std::function<void()> update) {
   updates_.push_back(std::move(update));
   return *this;
@@ -90,7 +102,10 @@ void Row::refresh() {
   setLabel(titleLabel_, title_);
   setLabel(hintLabel_, hint_);
   setColor(titleLabel_, enabled ? look::colors().text : look::colors().second);
-  setColor(hintLabel_, look::colors().second);
+  const look::Colors& colors = look::colors();
+  setColor(hintLabel_, kind_ == NoteKind::hint      ? colors.second
+                       : kind_ == NoteKind::warning ? colors.warning
+                                                    : colors.error);
   if (control_) {
     control_->setEnabled(enabled);
     control_->setAccessibleName(titleLabel_->text());
@@ -252,15 +267,7 @@ Row& Card::link(Text title, std::string address) {
 }
 
 Row& Card::note(Text text, NoteKind kind) {
-  auto* row = new Row({}, std::move(text), nullptr, frame_);
-  add(row).then([row, kind] {
-    const look::Colors& colors = look::colors();
-    const QColor color = kind == NoteKind::hint      ? colors.second
-                         : kind == NoteKind::warning ? colors.warning
-                                                     : colors.error;
-    for (QLabel* label : row->findChildren<QLabel*>()) setColor(label, color);
-  });
-  return *row;
+  return add(new Row({}, std::move(text), nullptr, frame_)).kind(kind);
 }
 
 Row& Card::progress(Text title, std::function<double()> done) {

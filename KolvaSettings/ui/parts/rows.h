@@ -25,6 +25,8 @@ using Text = std::function<std::string()>;
 // Text from outside stays as it is: no markup, no shortcut marks.
 QLabel* plainLabel(QWidget* parent);
 
+enum class NoteKind { hint, warning, error };
+
 class Row : public QWidget {
   Q_OBJECT
 
@@ -36,6 +38,10 @@ class Row : public QWidget {
   Row& shown(std::function<bool()> shown);
   // By which the search finds the row.
   Row& anchor(const char* name);
+  // What the hint is; its colour tells.
+  Row& kind(NoteKind kind);
+  // The user can copy what the row says.
+  Row& selectable();
   // Runs at the end of each refresh: for what a control shows.
   Row& then(std::function<void()> update);
 
@@ -58,10 +64,9 @@ class Row : public QWidget {
   std::function<bool()> enabled_;
   std::function<bool()> shown_;
   std::vector<std::function<void()>> updates_;
+  NoteKind kind_ = NoteKind::hint;
   double light_ = 0;
 };
-
-enum class NoteKind { hint, warning, error };
 
 struct Choice {
   std::string value;

@@ -42,18 +42,18 @@ class KeyControl : public QWidget {
   KeyControl(Shared shared, SwitchSlot slot, QWidget* accessory)
       : shared_(std::move(shared)),
         slot_(slot),
-        side_(new ChoiceBox(this)),
         key_(new QPushButton(this)),
-        clear_(new QPushButton(this)) {
+        clear_(new QPushButton(this)),
+        side_(new ChoiceBox(this)) {
     auto* down = new QVBoxLayout(this);
     down->setContentsMargins(0, 0, 0, 0);
     down->setSpacing(8);
     auto* across = new QHBoxLayout;
     across->setSpacing(8);
     down->addLayout(across);
-    across->addWidget(side_);
     across->addWidget(key_);
     across->addWidget(clear_);
+    down->addWidget(side_, 0, Qt::AlignRight);
     if (accessory) down->addWidget(accessory, 0, Qt::AlignRight);
     key_->setMinimumWidth(leastKeyWidth);
     key_->setObjectName("key");
@@ -112,9 +112,9 @@ class KeyControl : public QWidget {
 
   const Shared shared_;
   const SwitchSlot slot_;
-  ChoiceBox* side_;
   QPushButton* key_;
   QPushButton* clear_;
+  ChoiceBox* side_;
 };
 
 // Why the slot didn't get its key.

@@ -96,6 +96,7 @@ Page* SettingsWindow::selectedPage() {
 }
 
 void SettingsWindow::refresh() {
+  look::writeIn(parts_.text->strings().language());
   setWindowTitle(QString::fromStdString(parts_.text->tr(std::string_view("window.title"))));
   sidebar_->refresh();
   banner_->refresh();
