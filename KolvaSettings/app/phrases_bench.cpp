@@ -85,7 +85,8 @@ void openAndChangePhrases(benchmark::State& state) {
     context.parts().router->select(SettingsPage::phrases);
     QListWidget* list = nullptr;
     waitFor([&] {
-      if (!list) list = window.detailPane()->findChild<QListWidget*>();
+      const auto* row = window.findChild<Row*>("phrases-rows");
+      list = row ? qobject_cast<QListWidget*>(row->control()) : nullptr;
       return list && list->count() > 0;
     });
     opening.note(state, "list");

@@ -14,7 +14,7 @@ TEST_F(WindowTest, APhraseIsWrittenInTheEditorAndListed) {
   settle();
   auto* add = window.detailPane()->findChild<Row*>("phrases-list")->findChild<QPushButton*>();
   ASSERT_TRUE(QTest::qWaitFor([add] { return add->isEnabled(); }, 30000));
-  auto* list = window.detailPane()->findChild<QListWidget*>();
+  auto* list = control<QListWidget>("phrases-rows");
   const int before = list->count();
 
   QTest::mouseClick(add, Qt::LeftButton);
