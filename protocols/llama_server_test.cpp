@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <string>
 #include <thread>
 #include <vector>
@@ -90,7 +91,8 @@ TEST_F(LlamaServerTest, TellsNoAnswerFromNoTranslation) {
   for (const Translation& translation : server_.translate(kThree, "", kLong)) {
     EXPECT_TRUE(translation.failed);
   }
-  EXPECT_FALSE(server_.running());
+  // Its connections close a moment before it is gone.
+  while (server_.running()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
 
 TEST_F(LlamaServerTest, SaysWhyItDoesNotStart) {

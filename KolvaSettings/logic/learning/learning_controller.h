@@ -68,7 +68,8 @@ class LearningController : public Observable,
   bool testing_ = false;
   bool failed_ = false;
   Subscription packEvents_;
-  PackWorkers workers_;
+  // A trial that must wait for others would condemn a good model.
+  PackWorkers workers_{PackWorkers::normalPriority};
 };
 
 }  // namespace kolva::settings

@@ -5,11 +5,6 @@
 #include <atomic>
 
 namespace kolva::settings {
-namespace {
-
-constexpr int lowPriority = 10;
-
-}  // namespace
 
 void PackWorkers::start(std::function<void()> job) {
   workers_.remove_if([](Worker& worker) {
@@ -23,12 +18,14 @@ void PackWorkers::start(std::function<void()> job) {
     return;
   }
   auto ended = std::make_shared<std::atomic<bool>>(false);
-  workers_.push_back({ended, std::thread([job = std::move(job), ended]() mutable {
-                        ::setpriority(PRIO_PROCESS, 0, lowPriority);  // of this thread alone
-                        job();
-                        job = nullptr;
-                        *ended = true;
-                      })});
+  workers_.push_back(
+      {ended, std::thread([job = std::move(job), ended, priority = priority_]() mutable {
+         if (priority != normalPriority)
+           ::setpriority(PRIO_PROCESS, 0, priority);  // of this thread alone
+         job();
+         job = nullptr;
+         *ended = true;
+       })});
 }
 
 void PackWorkers::close() {

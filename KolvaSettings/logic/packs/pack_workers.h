@@ -1,7 +1,7 @@
 #pragma once
 
-// The threads on which packs are fetched and installed. They give way to everything
-// else on the machine, and none outlives this object. Main thread only.
+// The threads on which packs are fetched, installed and tried. As a rule they give way
+// to everything else on the machine. None outlives this object. Main thread only.
 
 #include <atomic>
 #include <functional>
@@ -17,7 +17,10 @@ namespace kolva::settings {
 
 class PackWorkers {
  public:
-  PackWorkers() = default;
+  static constexpr int lowPriority = 10;
+  static constexpr int normalPriority = 0;  // where somebody takes the time
+
+  explicit PackWorkers(int priority = lowPriority) : priority_(priority) {}
   ~PackWorkers() { close(); }
   PackWorkers(const PackWorkers&) = delete;
   PackWorkers& operator=(const PackWorkers&) = delete;
@@ -59,6 +62,7 @@ class PackWorkers {
 
   void start(std::function<void()> job);
 
+  const int priority_;
   std::stop_source closing_;
   std::list<Worker> workers_;
 };

@@ -290,6 +290,8 @@ void Card::refresh() {
     setLabel(headerLabel_, header_);
     setColor(headerLabel_, look::colors().second);
   }
+  // Each row that appears would lay out all of them anew.
+  layout_->setEnabled(false);
   bool first = true;
   for (size_t i = 0; i < rows_.size(); ++i) {
     const bool wanted = rows_[i]->isWanted();
@@ -298,6 +300,7 @@ void Card::refresh() {
     if (i > 0) lines_[i - 1]->setVisible(wanted && !first);
     if (wanted) first = false;
   }
+  layout_->setEnabled(true);
   setVisible(!first);
 }
 
