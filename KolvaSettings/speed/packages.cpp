@@ -163,8 +163,12 @@ int main(int argc, char** argv) {
     const auto* picture = window.findChild<KeyboardPicture*>();
     for (const char* scheme : {"microsoft_shuangpin", "ziranma_shuangpin", "xiaohe_shuangpin"}) {
       const QString before = picture->accessibleDescription();
-      keyboards.push_back(measure([&] { model->set(ConfigKey("engine.shuangpin_scheme"), scheme); },
-                                  [&] { return picture->accessibleDescription() != before; }));
+      const auto isAnother = [&] {  // empty while the keys are asked for
+        const QString shown = picture->accessibleDescription();
+        return !shown.isEmpty() && shown != before;
+      };
+      keyboards.push_back(
+          measure([&] { model->set(ConfigKey("engine.shuangpin_scheme"), scheme); }, isAnother));
     }
   }
   std::printf("%-22s %7s %7s %7s %9s  %s\n", "milliseconds", "best", "median", "worst", "processor",
