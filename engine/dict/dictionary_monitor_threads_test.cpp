@@ -49,8 +49,13 @@ TEST_F(Monitor, CallsOnceForAChangeThatHasSettled) {
   main_queue().run_for(100ms);
   EXPECT_EQ(calls_, 1);
 
-  kolva::platform::set_modification_time(path_, 0);
-  EXPECT_TRUE(calls_reach(2));
+  // Whether the callback's own change was seen yet can't be told from here, and the first
+  // new time may pass for a part of it.
+  for (int seconds = 0; calls_ < 2 && seconds < 100; ++seconds) {
+    kolva::platform::set_modification_time(path_, seconds);
+    main_queue().run_for(100ms);
+  }
+  EXPECT_GE(calls_, 2);
 }
 
 TEST_F(Monitor, RepeatsAFailedCallAFewTimes) {
