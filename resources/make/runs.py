@@ -26,18 +26,30 @@ DISCOUNT = 0.5  # pairs seen once are mostly chance
 
 class Words:
     def __init__(self, path):
-        self.readings, self.uses, self.heaviest = {}, collections.Counter(), {}
+        self.readings, self.uses, self.first = {}, collections.Counter(), {}
         best = {}
         for line in pathlib.Path(path).read_text(encoding="utf-8").splitlines():
             text, reading, weight = line.split("\t")
             weight = int(weight)
             self.uses[text] += weight
-            self.heaviest[reading] = max(self.heaviest.get(reading, 0), weight)
+            if weight > self.first.get(reading, ("", 0))[1]:
+                self.first[reading] = text, weight
             if weight > best.get(text, 0):
                 best[text] = weight
                 self.readings[text] = reading
         self.total = sum(self.uses.values())
         self._costs = {text: math.log(self.total / (uses + 0.5)) for text, uses in self.uses.items()}
+
+    def by_chance(self, reading):
+        """The likeliest two words that are read so, and how often they would meet by chance."""
+        likeliest, most = "", 0
+        at = reading.find(":")
+        while at >= 0:
+            first, second = self.first.get(reading[:at]), self.first.get(reading[at + 1 :])
+            if first and second and first[1] * second[1] > most:
+                likeliest, most = first[0] + second[0], first[1] * second[1]
+            at = reading.find(":", at + 1)
+        return likeliest, most / self.total
 
     def split(self, clause):
         """The clause in its most likely words, or nothing when a character is unknown."""
@@ -107,13 +119,18 @@ def main(words_path, out, counted_folder):
             if any(part not in words.readings for part in parts):
                 continue
             reading = ":".join(words.readings[part] for part in parts)
-            word = words.heaviest.get(reading, 0)
+            word = words.first.get(reading, ("", 0))[1]
             if not word:
                 weight *= RUN_SHARE
             # Only what many people write passes a word.
             elif runs is not counted or PROTECTED <= word and weight < FAR_AHEAD * word:
                 weight = min(weight, WORD_SHARE * word)
             found[text, reading] = max(found.get((text, reading), 0), weight)
+    # 我试一个 is used, but whoever types its letters means 我是 and 一个.
+    for (text, reading), weight in list(found.items()):
+        likelier, chance = words.by_chance(reading)
+        if weight < chance and text != likelier:
+            del found[text, reading]
     for (text, reading), weight in list(found.items()):
         # 他, 她 and 它 sound the same, and only the first is a good guess.
         he = text.replace("她", "他").replace("它", "他")
