@@ -21,6 +21,8 @@ RUN_SHARE = 0.3  # a word of the same length is the better guess
 
 # Uses of a word in our own texts before they say as much about its neighbours as the counts.
 PRIOR = 5000
+SEEN = 20  # what is likely enough to be written at all
+TOGETHER = 16  # so much more often than by chance do words meet that belong together
 DISCOUNT = 0.5  # pairs seen once are mostly chance
 
 
@@ -40,17 +42,6 @@ class Words:
         self.total = sum(self.uses.values())
         self._costs = {text: math.log(self.total / (uses + 0.5)) for text, uses in self.uses.items()}
 
-    def by_chance(self, reading):
-        """The likeliest two words that are read so, and how often they would meet by chance."""
-        likeliest, most = "", 0
-        at = reading.find(":")
-        while at >= 0:
-            first, second = self.first.get(reading[:at]), self.first.get(reading[at + 1 :])
-            if first and second and first[1] * second[1] > most:
-                likeliest, most = first[0] + second[0], first[1] * second[1]
-            at = reading.find(":", at + 1)
-        return likeliest, most / self.total
-
     def split(self, clause):
         """The clause in its most likely words, or nothing when a character is unknown."""
         length = len(clause)
@@ -67,6 +58,37 @@ class Words:
             words.append(clause[start[length] : length])
             length = start[length]
         return words[::-1]
+
+
+def by_chance(first, total, reading):
+    """The likeliest two texts that are read so, and how often they would meet by chance.
+
+    `first` has the likeliest text of each reading, with its uses.
+    """
+    likeliest, most = "", 0
+    at = reading.find(":")
+    while at >= 0:
+        start, end = first.get(reading[:at]), first.get(reading[at + 1 :])
+        if start and end and start[1] * end[1] > most:
+            likeliest, most = start[0] + end[0], start[1] * end[1]
+        at = reading.find(":", at + 1)
+    return likeliest, most / total
+
+
+def read_in_full(words, found):
+    """我想念 must not stand before 我想你 for xiangni, so 我想你 is a run as well."""
+    first = dict(words.first)
+    for (text, reading), weight in found.items():
+        if weight > first.get(reading, ("", 0))[1]:
+            first[reading] = text, weight
+    for (_, reading), uses in list(found.items()):
+        start, last = reading.rsplit(":", 1)
+        for end in range(1, len(last)):
+            shorter = f"{start}:{last[:end]}"
+            if last[:end] in words.first and shorter not in first:
+                likeliest, weight = by_chance(first, words.total, shorter)
+                if weight >= max(SEEN, uses / TOGETHER):
+                    found[likeliest, shorter] = 1  # for these letters alone, not in sentences
 
 
 def read_counts(path):
@@ -128,9 +150,10 @@ def main(words_path, out, counted_folder):
             found[text, reading] = max(found.get((text, reading), 0), weight)
     # 我试一个 is used, but whoever types its letters means 我是 and 一个.
     for (text, reading), weight in list(found.items()):
-        likelier, chance = words.by_chance(reading)
+        likelier, chance = by_chance(words.first, words.total, reading)
         if weight < chance and text != likelier:
             del found[text, reading]
+    read_in_full(words, found)
     for (text, reading), weight in list(found.items()):
         # 他, 她 and 它 sound the same, and only the first is a good guess.
         he = text.replace("她", "他").replace("它", "他")
