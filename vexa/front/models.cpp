@@ -95,6 +95,7 @@ std::shared_ptr<Models> load(const LoadJob& job) {
     if (ngram->open(job.ngram_path)) {
       log_vexa("n-gram loaded from " + job.ngram_path + " (" +
                std::to_string(ngram->file_size() >> 20) + " MB)");
+      ngram->next_words("", 1);  // lists the common words now, not after a commit
       models->ngram = ngram;
     } else {
       log_vexa("no n-gram: " + job.ngram_path + " missing or not a .ngram file");
