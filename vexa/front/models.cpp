@@ -13,6 +13,7 @@
 #include "platform/directories.h"
 #include "platform/encodings.h"
 #include "platform/files.h"
+#include "platform/free_memory.h"
 #include "vexa/onnx_runtime.h"
 
 uint64_t vexa::value_bytes(const Encoded& encoded) {
@@ -140,6 +141,7 @@ void run_loader(const LoadJob& job, ModelState::Loader* self) {
     }
   }
   models.reset();  // a model that came too late goes here, outside the lock
+  kolva::platform::return_free_memory();
   std::lock_guard lock(state.mutex);
   self->done = true;
   state.loader_done.notify_all();
