@@ -134,6 +134,13 @@ LocalText ModelsController::label(const std::string& id) const {
   return loaded_ ? LocalText::key("plugins.missing", {id}) : LocalText::literal(id);
 }
 
+LocalText ModelsController::unusableLabel(const std::string& id) const {
+  const bool isThere = std::any_of(plugins_.begin(), plugins_.end(),
+                                   [&](const PluginRow& plugin) { return plugin.id == id; });
+  if (!isThere) return label(id);  // which says so
+  return LocalText::joined({label(id), LocalText::key("models.missing_mark")}, "");
+}
+
 LocalText ModelsController::choiceLabel(ModelRole, const std::string& value) const {
   return RoleValue::plugin(value) ? label(value)
                                   : LocalText::shortName(LocalText::key(titleKey(value)));
@@ -184,11 +191,10 @@ std::vector<RoleItem> ModelsController::items(ModelRole role) const {
   const std::string current = shown(role);
   if (std::none_of(items.begin(), items.end(),
                    [&](const RoleItem& item) { return item.value == current; })) {
-    const LocalText mark = LocalText::key("models.missing_mark");
     items.push_back({current,
                      subjectOf(current) ? LocalText::key(items.empty() ? "models.none_usable"
                                                                        : "models.not_chosen")
-                                        : LocalText::joined({label(current), mark}, ""),
+                                        : unusableLabel(current),
                      false});
   }
   return items;

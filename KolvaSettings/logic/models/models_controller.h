@@ -164,6 +164,7 @@ class ModelsController : public Observable, public std::enable_shared_from_this<
   bool runs(ModelRole role) const;
   bool installed(std::string_view value) const;
   bool offers(const PluginRow& plugin, ModelRole role) const;
+  LocalText unusableLabel(const std::string& plugin) const;
   LocalText builtinTitle(const std::string& value) const;
   void write(ModelRole role, const std::string& value);
   void fallBack(ModelFeature feature, const std::string& from);

@@ -67,9 +67,8 @@ std::vector<RoleNote> ModelsController::rowWarnings(ModelRole role) const {
 
 LocalText ModelsController::usingText(ModelRole role) const {
   const RoleRow now = row(role);
-  std::vector<LocalText> texts = {
-      LocalText::filled("models.now_using", {choiceLabel(role, now.value)})};
-  if (now.isGone) texts.push_back(LocalText::key("models.missing_mark"));
+  std::vector<LocalText> texts = {LocalText::filled(
+      "models.now_using", {now.isGone ? unusableLabel(now.value) : choiceLabel(role, now.value)})};
   if (now.isMissing) texts.push_back(LocalText::key("models.not_downloaded_mark"));
   return LocalText::joined(std::move(texts), "");
 }
