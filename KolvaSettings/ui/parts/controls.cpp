@@ -73,7 +73,8 @@ QSize ChoiceBox::minimumSizeHint() const {
   return QComboBox::minimumSizeHint().boundedTo({widestChoice, QWIDGETSIZE_MAX});
 }
 
-void ChoiceBox::paintEvent(QPaintEvent*) {
+void ChoiceBox::paintEvent(QPaintEvent* event) {
+  if (!isPlain_ && QComboBox::sizeHint().width() <= width()) return QComboBox::paintEvent(event);
   if (!isPlain_) {
     QStylePainter painter(this);
     QStyleOptionComboBox option;
