@@ -59,8 +59,18 @@ std::vector<RoleNote> ModelsController::rowWarnings(ModelRole role) const {
     if (!now.isOn && (now.isGone || now.usableCount > 0)) {
       notes.push_back({LocalText::key(named("models.feature_off_", role)), onSwitch});
     }
-    const auto note = featureNotes_.find(feature);
-    if (note != featureNotes_.end()) notes.push_back(note->second);
+    for (RoleNote& note : featureNotes(role)) notes.push_back(std::move(note));
+  }
+  return notes;
+}
+
+std::vector<RoleNote> ModelsController::featureNotes(ModelRole role) const {
+  std::vector<RoleNote> notes;
+  for (const auto& [feature, said] : featureNotes_) {
+    if (roleOf(feature) == role && said.value == shown(role) &&
+        said.isOn == ModelRules::featureOn(feature, parts_.model->document())) {
+      notes.push_back(said.note);
+    }
   }
   return notes;
 }
@@ -87,9 +97,7 @@ std::vector<RoleNote> ModelsController::usingHints(ModelRole role) const {
       notes.push_back({LocalText::key(named("models.plugin_private_", role))});
     }
   }
-  for (const auto& [feature, note] : featureNotes_) {
-    if (roleOf(feature) == role) notes.push_back(note);
-  }
+  for (RoleNote& note : featureNotes(role)) notes.push_back(std::move(note));
   return notes;
 }
 

@@ -61,6 +61,7 @@ QMessageBox* ask(QWidget* over, const std::string& text, std::vector<PromptButto
   look::dress(box);
   box->setAttribute(Qt::WA_DeleteOnClose);
   box->setTextFormat(Qt::PlainText);
+  box->setWindowTitle(over->window()->windowTitle());
   const size_t blank = text.find("\n\n");
   box->setText(QString::fromStdString(text.substr(0, blank)));
   const QString message =
