@@ -108,6 +108,14 @@ TEST_F(EngineKeys, TypesAddressesIntoTheComposition) {
   EXPECT_THAT(candidates(), IsEmpty());
   type(" ");
   EXPECT_EQ(committed(), "ma@b.c ");
+
+  // However long they are
+  const std::string address = "ma@" + std::string(100, 'a') + ".b";
+  type("ma");
+  press('2', kShiftModifier);
+  type(std::string_view(address).substr(3));
+  press(kVkReturn);
+  EXPECT_EQ(committed(), address);
 }
 
 TEST_F(EngineKeys, TakesBackWhatACorrectedCommitTaught) {
