@@ -268,6 +268,14 @@ TEST_F(EngineKeys, KeepsTheCompositionThroughNewSettings) {
   EXPECT_EQ(engine_.context().translation.highlight, 1);
   EXPECT_FALSE(engine_.apply_runtime_state(nullptr, true));
 
+  press(kVkEscape);
+  type("ma");
+  press('2', kShiftModifier);
+  ASSERT_TRUE(engine_.apply_runtime_state(state(), true));
+  EXPECT_EQ(composition().input, "ma@");
+  press(kVkBack);
+  EXPECT_THAT(candidates(), Contains("吗"));
+
   EXPECT_EQ(Engine::derive_spellings_path("/a.dict.bin/x.dict.bin"), "/a.dict.bin/x.spellings.bin");
   EXPECT_EQ(Engine::derive_spellings_path("/a.dict.bin/x"), "/a.dict.bin/x.spellings.bin");
 }
