@@ -168,11 +168,7 @@ std::string Engine::composition_reading() const {
 
 std::optional<Engine::Held> Engine::hold_composition() const {
   const CompositionState& composition = context_.composition;
-  Held held{composition,
-            {},
-            false,
-            context_.translation.page,
-            context_.translation.highlight,
+  Held held{composition,    {}, false, context_.translation.page, context_.translation.highlight,
             context_.origin};
   if (composition.input.empty() || composition.cursor > composition.input.size()) {
     return std::nullopt;
