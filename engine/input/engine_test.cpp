@@ -108,6 +108,14 @@ TEST_F(EngineKeys, TypesAddressesIntoTheComposition) {
   EXPECT_THAT(candidates(), IsEmpty());
   type(" ");
   EXPECT_EQ(committed(), "ma@b.c ");
+
+  // However long they are
+  const std::string address = "ma@" + std::string(100, 'a') + ".b";
+  type("ma");
+  press('2', kShiftModifier);
+  type(std::string_view(address).substr(3));
+  press(kVkReturn);
+  EXPECT_EQ(committed(), address);
 }
 
 TEST_F(EngineKeys, TakesBackWhatACorrectedCommitTaught) {
@@ -259,6 +267,14 @@ TEST_F(EngineKeys, KeepsTheCompositionThroughNewSettings) {
   EXPECT_EQ(candidates(), shown);
   EXPECT_EQ(engine_.context().translation.highlight, 1);
   EXPECT_FALSE(engine_.apply_runtime_state(nullptr, true));
+
+  press(kVkEscape);
+  type("ma");
+  press('2', kShiftModifier);
+  ASSERT_TRUE(engine_.apply_runtime_state(state(), true));
+  EXPECT_EQ(composition().input, "ma@");
+  press(kVkBack);
+  EXPECT_THAT(candidates(), Contains("吗"));
 
   EXPECT_EQ(Engine::derive_spellings_path("/a.dict.bin/x.dict.bin"), "/a.dict.bin/x.spellings.bin");
   EXPECT_EQ(Engine::derive_spellings_path("/a.dict.bin/x"), "/a.dict.bin/x.spellings.bin");

@@ -162,6 +162,7 @@ json Admin::Impl::status() const {
   return {{"ok", true},
           {"available", options.available},
           {"reason", options.reason},
+          {"version", options.version},
           {"plugins", std::move(plugins)}};
 }
 
