@@ -164,9 +164,12 @@ class ModelsController : public Observable, public std::enable_shared_from_this<
   bool runs(ModelRole role) const;
   bool installed(std::string_view value) const;
   bool offers(const PluginRow& plugin, ModelRole role) const;
+  LocalText unusableLabel(const std::string& plugin) const;
   LocalText builtinTitle(const std::string& value) const;
   void write(ModelRole role, const std::string& value);
   void fallBack(ModelFeature feature, const std::string& from);
+  void noteFeature(ModelFeature feature, RoleNote note);
+  std::vector<RoleNote> featureNotes(ModelRole role) const;  // at most one
   void packInstalled(ModelFeature feature, const std::string& value);
   void packChanged(const PackEvent& event);
   std::vector<std::string> pluginsInUse() const;
@@ -207,7 +210,13 @@ class ModelsController : public Observable, public std::enable_shared_from_this<
   std::string selected_ = builtinRow;
   std::optional<PluginDetails> details_;
   std::map<std::string, std::string> dataFolders_;  // of plugins that have one
-  std::map<ModelFeature, RoleNote> featureNotes_;   // about a model that came or went
+  // About a model that came or went. It counts while the feature is as it was then.
+  struct FeatureNote {
+    RoleNote note;
+    std::string value;
+    bool isOn = false;
+  };
+  std::map<ModelFeature, FeatureNote> featureNotes_;
   std::optional<ModelsQuestion> question_;
   uint64_t listing_ = 0;  // only the newest counts
   Subscription packEvents_;
