@@ -98,7 +98,8 @@ TEST_F(EngineKeys, TypesMarks) {
   options_.full_shape = true;
   options_.auto_pair = false;
   press('1', kShiftModifier);
-  EXPECT_EQ(committed(), "！");
+  type("3.5..");
+  EXPECT_EQ(committed(), "！３．５．。");
 }
 
 TEST_F(EngineKeys, TypesAddressesIntoTheComposition) {

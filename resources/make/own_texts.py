@@ -8,6 +8,7 @@ import pathlib
 import re
 
 FILES = {
+    "alike.txt": "talk",
     "chats.txt": "talk",
     "daily.txt": "talk",
     "everyday.txt": "talk",

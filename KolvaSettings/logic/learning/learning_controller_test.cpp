@@ -78,6 +78,9 @@ TEST_F(ModelsTest, APluginServesOnceTheUserAgreed) {
   settle();
   EXPECT_EQ(models_->plugins().size(), 2U);
   importSmart();
+  EXPECT_TRUE(run_until_finished(models_->cancelImport()));
+  EXPECT_TRUE(backend_->pluginStore.held.empty());
+  importSmart();
   backend_->pluginStore.refuses = true;
   models_->answer("replace");
   settle();
@@ -89,6 +92,30 @@ TEST_F(ModelsTest, APluginServesOnceTheUserAgreed) {
   models_->answer("remove");
   settle();
   EXPECT_EQ(models_->plugins().size(), 1U);
+}
+
+TEST_F(ModelsTest, APackageThatIsTooLargeIsNotCopied) {
+  load();
+  std::ofstream(folder_ / "huge.zip") << "a package";
+  std::filesystem::resize_file(folder_ / "huge.zip", (uintmax_t{2} << 30) + 1);  // takes no room
+  EXPECT_TRUE(run_until_finished(models_->importPlugin(folder_ / "huge.zip")));
+  EXPECT_TRUE(models_->failure());
+  EXPECT_FALSE(std::filesystem::exists(folder_ / "plugins/.incoming/huge.zip"));
+}
+
+TEST_F(ModelsTest, DetailsBelongToThePluginThatIsSelected) {
+  load();
+  importSmart();
+  backend_->holdRequests();
+  models_->showDetails();
+  models_->select(ModelsController::builtinRow);
+  backend_->releaseRequests();
+  settle();
+  EXPECT_FALSE(models_->details());
+  models_->select("smart");
+  models_->showDetails();
+  settle();
+  EXPECT_TRUE(models_->details());
 }
 
 TEST_F(ModelsTest, ALostAnswerLeavesThePageUsable) {

@@ -100,5 +100,21 @@ TEST_F(VoiceControllerTest, SaysWhenAModelDoesNotWork) {
   EXPECT_FALSE(voice_->isTesting());
 }
 
+TEST_F(VoiceControllerTest, SaysWhatAModelStillNeedsOnlyWhileThatIsSo) {
+  install_stand_in(folder_ / "local", VoiceModel::SenseVoice);
+  load();
+  const auto notes = [this] { return models_->usingHints(ModelRole::voice).size(); };
+  installed(kSense);
+  EXPECT_EQ(notes(), 1U);  // it is to be switched on
+  EXPECT_TRUE(models_->setFeature(ModelFeature::voice, true));
+  EXPECT_EQ(notes(), 0U);
+  EXPECT_TRUE(models_->setFeature(ModelFeature::voice, false));
+  EXPECT_EQ(notes(), 1U);
+  std::filesystem::remove_all(folder_ / "local");
+  EXPECT_TRUE(run_until_finished(packs_->refresh()));
+  packs_->events({PackEvent::Kind::removed, PackSubject::voice(kSense)});
+  EXPECT_EQ(notes(), 1U);  // it is to be downloaded
+}
+
 }  // namespace
 }  // namespace kolva::settings
