@@ -50,7 +50,7 @@ QPushButton* makeButton(Sheet* sheet, Text label, std::function<void()> press,
   QObject::connect(button, &QPushButton::clicked, sheet, [press = std::move(press)] { press(); });
   sheet->then([button, label = std::move(label), enabled = std::move(enabled)] {
     setButtonText(button, asQString(label()));
-    button->setEnabled(enabled());
+    setButtonEnabled(button, enabled());
   });
   return button;
 }
@@ -85,15 +85,16 @@ Sheet* makeAddSheet(const PageParts& parts, Page& page) {
   addLabel(sheet, [add, text] {
     return text->tr(add->summary());
   })->setObjectName("new-words-summary");
-  QLabel* working = addLabel(sheet, parts.say("mac.working"));
-  sheet->then([parts, add, box, preview, working] {
+  sheet->status([add, text] {
+    return add->isAdding() ? text->tr(std::string_view("mac.working")) : std::string();
+  });
+  sheet->then([parts, add, box, preview] {
     box->setReadOnly(!add->canEdit());
     box->setAccessibleName(asQString(parts.text->tr(std::string_view("words.dialog_add"))));
     box->setContent(add->text());
     preview->setAccessibleName(asQString(parts.text->tr(std::string_view("words.preview_label"))));
     const QString rows = asQString(parts.text->tr(LocalText::lines(add->rows())));
     if (preview->toPlainText() != rows) preview->setPlainText(rows);
-    working->setVisible(add->isAdding());
   });
 
   sheet->button(parts.say("words.cancel"), close, [add] { return !add->isAdding(); })
