@@ -76,9 +76,19 @@ void Page::refresh() {
   isStale_ = false;
   titleLabel_->setText(QString::fromStdString(title_()));
   for (Card* card : cards_) card->refresh();
-  column_->setFixedHeight(column_->heightForWidth(column_->width()) > 0
-                              ? column_->heightForWidth(column_->width())
-                              : column_->sizeHint().height());
+  fitHeight();
+}
+
+void Page::fitHeight() {
+  layout_->activate();
+  const int height = column_->heightForWidth(column_->width());
+  column_->setFixedHeight(height > 0 ? height : column_->sizeHint().height());
+}
+
+// Labels and buttons tell of another size only later.
+bool Page::eventFilter(QObject* object, QEvent* event) {
+  if (object == column_ && event->type() == QEvent::LayoutRequest) fitHeight();
+  return QScrollArea::eventFilter(object, event);
 }
 
 void Page::showTarget(const std::string& anchor, int serial) {

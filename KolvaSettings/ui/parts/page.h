@@ -43,8 +43,11 @@ class Page : public QScrollArea {
   void showEvent(QShowEvent* event) override;
   void hideEvent(QHideEvent* event) override;
   void resizeEvent(QResizeEvent* event) override;
+  bool eventFilter(QObject* object, QEvent* event) override;
 
  private:
+  void fitHeight();
+
   const Text title_;
   QLabel* titleLabel_;
   QWidget* column_;

@@ -295,13 +295,18 @@ void Card::refresh() {
   bool first = true;
   for (size_t i = 0; i < rows_.size(); ++i) {
     const bool wanted = rows_[i]->isWanted();
-    if (wanted) rows_[i]->refresh();
+    if (wanted) {
+      rows_[i]->refresh();
+      rows_[i]->layout()->activate();
+    }
     rows_[i]->setVisible(wanted);
     if (i > 0) lines_[i - 1]->setVisible(wanted && !first);
     if (wanted) first = false;
   }
   layout_->setEnabled(true);
+  layout_->activate();
   setVisible(!first);
+  layout()->activate();
 }
 
 }  // namespace kolva::settings
