@@ -179,7 +179,8 @@ TEST_F(WordListsPageTest, ManyListsAreAllShown) {
   for (const Switch* one : window.detailPane()->findChildren<Switch*>()) shown += one->isVisible();
   EXPECT_EQ(shown, 131);
   for (Row* row : window.detailPane()->findChildren<Row*>()) {
-    if (row->isVisible()) ASSERT_GE(row->height(), row->heightForWidth(row->width()));
+    if (!row->isVisible()) continue;
+    ASSERT_GE(row->height(), row->heightForWidth(row->width()));
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include <QtCore/QPointer>
 #include <QtCore/QSignalBlocker>
+#include <QtGui/QFontInfo>
 #include <QtGui/QShortcut>
 #include <QtWidgets/QHBoxLayout>
 #include <QtWidgets/QLineEdit>
@@ -138,6 +139,8 @@ QListWidget* makeWordList(Sheet* sheet, const PageParts& parts,
   QObject::connect(remove, &QShortcut::activated, sheet, [edit] { edit->askRemove(); });
   sheet->then([edit, list, text = parts.text] {
     const QSignalBlocker silent(list);
+    // Qt measures the font for Latin letters, which cuts Chinese ones.
+    const QSize size(0, QFontInfo(list->font()).pixelSize() * 9 / 5);
     const std::vector<LocalText> rows = edit->rows();
     const int count = static_cast<int>(rows.size());
     while (list->count() > count) delete list->takeItem(list->count() - 1);
@@ -145,6 +148,7 @@ QListWidget* makeWordList(Sheet* sheet, const PageParts& parts,
       const QString row = asQString(text->tr(rows[static_cast<size_t>(i)]));
       if (i == list->count()) list->addItem(row);
       if (list->item(i)->text() != row) list->item(i)->setText(row);
+      if (list->item(i)->sizeHint() != size) list->item(i)->setSizeHint(size);
       const bool isSelected = edit->selection().contains(i);
       if (list->item(i)->isSelected() != isSelected) list->item(i)->setSelected(isSelected);
     }
