@@ -31,6 +31,9 @@ class ChoiceBox : public QComboBox {
   // Shows the only choice as text.
   void setPlain(bool isPlain);
   void showPopup() override;
+  // Long choices leave room for the row's title.
+  QSize sizeHint() const override;
+  QSize minimumSizeHint() const override;
 
  protected:
   void paintEvent(QPaintEvent* event) override;

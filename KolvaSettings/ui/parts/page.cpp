@@ -83,7 +83,8 @@ void Page::refresh() {
   };
   if (orderedRows_ == 0) orderedRows_ = count();
   for (Card* card : cards_) card->refresh();
-  if (std::exchange(orderedRows_, count()) != orderedRows_) orderKeys();
+  const size_t old = std::exchange(orderedRows_, count());
+  if (old != orderedRows_) orderKeys();
   fitHeight();
 }
 
@@ -102,12 +103,10 @@ void Page::orderKeys() {
 }
 
 void Page::fitHeight() {
-  layout_->activate();
   const int height = column_->heightForWidth(column_->width());
   column_->setFixedHeight(height > 0 ? height : column_->sizeHint().height());
 }
 
-// Labels and buttons tell of another size only later.
 bool Page::eventFilter(QObject* object, QEvent* event) {
   if (object == column_ && event->type() == QEvent::LayoutRequest) fitHeight();
   return QScrollArea::eventFilter(object, event);

@@ -38,6 +38,23 @@ void addLongMessage(QMessageBox* box, const QString& message) {
   layout->addItem(buttons, row + 1, column, rows, columns);
 }
 
+// The window manager's button to close a question is the way out, too.
+class CloseButton : public QObject {
+ public:
+  CloseButton(QMessageBox* box, QPushButton* wayOut) : QObject(box), wayOut_(wayOut) {
+    box->installEventFilter(this);
+  }
+  bool eventFilter(QObject*, QEvent* event) override {
+    if (event->type() != QEvent::Close || !event->spontaneous()) return false;
+    event->ignore();
+    wayOut_->click();
+    return true;
+  }
+
+ private:
+  QPushButton* const wayOut_;
+};
+
 }  // namespace
 
 QMessageBox* ask(QWidget* over, const std::string& text, std::vector<PromptButton> buttons) {
@@ -46,6 +63,7 @@ QMessageBox* ask(QWidget* over, const std::string& text, std::vector<PromptButto
   box->setWindowTitle(over->window()->windowTitle());
   box->setAttribute(Qt::WA_DeleteOnClose);
   box->setTextFormat(Qt::PlainText);
+  box->setWindowTitle(over->window()->windowTitle());
   const size_t blank = text.find("\n\n");
   box->setText(QString::fromStdString(text.substr(0, blank)));
   const QString message =
@@ -60,6 +78,7 @@ QMessageBox* ask(QWidget* over, const std::string& text, std::vector<PromptButto
     if (isWayOut) {
       box->setEscapeButton(button);
       box->setDefaultButton(button);
+      new CloseButton(box, button);
     }
     if (buttons[i].press) {
       QObject::connect(button, &QPushButton::clicked, over,
@@ -93,12 +112,18 @@ class KeyShield : public QObject {
   }
 };
 
+// Several pages may ask the same question: the one that is shown does.
 class Asker : public QObject {
  public:
   Asker(QWidget* over, const Observable& object, std::function<std::optional<Question>()> question)
       : QObject(over), over_(over), question_(std::move(question)) {
     following_ = object.subscribe([this] { updateSoon(); });
+    over->installEventFilter(this);
     updateSoon();
+  }
+  bool eventFilter(QObject*, QEvent* event) override {
+    if (event->type() == QEvent::Show || event->type() == QEvent::Hide) updateSoon();
+    return false;
   }
 
  private:
@@ -112,7 +137,7 @@ class Asker : public QObject {
   }
 
   void update() {
-    const auto question = question_();
+    const auto question = over_->isVisible() ? question_() : std::nullopt;
     const std::string text = question ? question->text : "";
     if (box_ && box_->isVisible() && text == shown_) return;
     if (box_) box_->close();

@@ -295,18 +295,18 @@ void Card::refresh() {
   bool first = true;
   for (size_t i = 0; i < rows_.size(); ++i) {
     const bool wanted = rows_[i]->isWanted();
-    if (wanted) {
-      rows_[i]->refresh();
-      rows_[i]->layout()->activate();
-    }
+    if (wanted) rows_[i]->refresh();
     rows_[i]->setVisible(wanted);
     if (i > 0) lines_[i - 1]->setVisible(wanted && !first);
     if (wanted) first = false;
   }
   layout_->setEnabled(true);
+  // A control that shows more or less than before has told its row alone, until the next
+  // turn of the event loop. Whoever asks for the height of the card must hear it now.
+  for (Row* row : rows_) row->layout()->activate();
   layout_->activate();
-  setVisible(!first);
   layout()->activate();
+  setVisible(!first);
 }
 
 }  // namespace kolva::settings
