@@ -93,8 +93,8 @@ bool Sheet::event(QEvent* event) {
     // stand elsewhere.
     case QEvent::Move:
     case QEvent::WindowActivate:
-      QTimer::singleShot(
-          0, this, [] { QGuiApplication::inputMethod()->update(Qt::ImCursorRectangle); });
+      QTimer::singleShot(0, this,
+                         [] { QGuiApplication::inputMethod()->update(Qt::ImCursorRectangle); });
       break;
     // When a question closes together with its panel, some desktops give the keys to neither
     // window that is left.
