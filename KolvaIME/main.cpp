@@ -32,8 +32,7 @@ int main(int argc, char** argv) {
       ProcessExit::end(1);
     }
     const auto& known = std::get<ProductIdentity>(identity);
-    platform::write_crash_reports(known.bundleIdentifier,
-                                  Bundle::main().info["CFBundleShortVersionString"]);
+    platform::write_crash_reports(known.bundleIdentifier, known.version);
     ProcessExit::end(runApplication(known, argc, argv));
   }
   if (line.mode == RunMode::headlessTyping) {

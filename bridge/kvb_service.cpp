@@ -43,6 +43,7 @@ StartParams start_params(const KVBServiceConfiguration& in) {
   params.background_refresh = in.backgroundRefresh;
   params.query_deadline_ms = in.queryDeadlineMilliseconds;
   params.control_channel = in.controlChannel;
+  params.version = in.version;
   params.control_socket_dir = in.controlSocketDirectoryForTesting;
   params.data_folder_name = datamove::name_for(in.userDataDirectory);
   params.bundle_dir = bundle_folder();

@@ -41,6 +41,7 @@ struct KVBServiceConfiguration {
   bool backgroundRefresh = false;
   int64_t queryDeadlineMilliseconds = -1;  // -1: the engine's own
   std::string controlChannel;
+  std::string version;                            // told to the settings application
   std::shared_ptr<KVBVoiceDevices> voiceDevices;  // null: no voice input
   // Whether the desktop is light. Any thread; empty: always.
   std::function<bool()> systemIsLight;

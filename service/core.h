@@ -74,6 +74,7 @@ struct StartParams {
   mivora::SessionManager::NextWordsSource next_words_source;
   std::string control_channel;     // empty: none
   std::string control_socket_dir;  // empty: the usual one
+  std::string version;             // told to the settings application
   std::function<void(mivora::ControlMessageType)> control_handler_hook;
   std::function<std::unique_ptr<VoiceFeature>()> voice;
   std::string data_folder_name;  // empty: the user's folder cannot be moved

@@ -47,6 +47,7 @@ LoadedIdentity ProductIdentity::load(const Bundle& bundle) {
   identity.displayName = text("CFBundleDisplayName")
                              .value_or(text("CFBundleName").value_or(identity.bundleIdentifier));
   identity.controlChannel = text("KolvaControlChannel");
+  identity.version = text("CFBundleShortVersionString").value_or("");
   return identity;
 }
 

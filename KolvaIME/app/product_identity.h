@@ -33,6 +33,7 @@ struct ProductIdentity {
   std::string dataSubdirectory;     // the name of the read-only data folder
   std::string displayName;
   std::optional<std::string> controlChannel = {};
+  std::string version = {};
 
   static std::variant<ProductIdentity, IdentityError> load(const Bundle& bundle = Bundle::main());
 

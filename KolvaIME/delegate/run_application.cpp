@@ -210,6 +210,7 @@ int runApplication(const ProductIdentity& identity, int argc, char** argv,
     }
   });
 
+  if (own) QTimer::singleShot(0, [&own] { own->panel.makeRoomForGrid(); });
   if (parts.launched) QTimer::singleShot(0, [&] { parts.launched(delegate.environment()); });
   const int status = QApplication::exec();
   delegate.terminate();

@@ -39,6 +39,7 @@ bool ServiceHost::start(const StartParameters& parameters) {
   configuration.runsBackgroundWorkers = parameters.backgroundWorkers;
   configuration.backgroundRefresh = parameters.backgroundRefresh;
   configuration.controlChannel = controlChannel;
+  configuration.version = identity_.version;
   configuration.voiceDevices = voiceDevices;
   configuration.systemIsLight = [isLight = systemIsLight_] { return isLight->load(); };
 

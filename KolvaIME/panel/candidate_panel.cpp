@@ -6,6 +6,7 @@
 #include "KolvaIME/panel/screen_space.h"
 #include "KolvaIME/panel/x11_windows.h"
 #include "KolvaIME/skins/skin_pass.h"
+#include "KolvaIME/window/expanded_grid.h"
 
 namespace kolva {
 namespace {
@@ -47,6 +48,11 @@ void CandidatePanel::configure(const CandidateStyle& style, const ThemeCatalog& 
   }
   overlays_.invalidate();
   relayout();
+}
+
+void CandidatePanel::makeRoomForGrid() {
+  const double rows = ExpandedPanelLimits::visibleGridRows + 2;  // the letters and the first page
+  view_.makeRoom(QSizeF(currentScreenWidth(), rows * 2 * style_.fontSize).toSize());
 }
 
 void CandidatePanel::update(const CandidateWindowContent& content) {

@@ -34,6 +34,9 @@ class CandidatePanel {
   void configure(const CandidateStyle& style, const ThemeCatalog& catalog);
   void desktopChanged() { relayout(); }
 
+  // So that the first open grid finds its memory.
+  void makeRoomForGrid();
+
   // Does not show the window.
   void update(const CandidateWindowContent& content);
   void show(const Rect& caretRect);

@@ -47,6 +47,15 @@ QSize FloatingWindow::roomyStore() const {
   return {grown(had.width(), width()), grown(had.height(), height())};
 }
 
+void FloatingWindow::makeRoom(const QSize& size) {
+  create();
+  scale_ = devicePixelRatio();
+  store_.resize(size.expandedTo(store_.size()));
+  store_.beginPaint(QRect(QPoint(), size));  // clears it, and memory is given when written to
+  store_.endPaint();
+  update();
+}
+
 // What has changed, and shows what the X server has lost.
 void FloatingWindow::draw(const QRegion& exposed) {
   const QRect whole(QPoint(), size());

@@ -24,6 +24,9 @@ class FloatingWindow : public QWindow {
   void update(const QRegion& region);
   void update() { update(QRect(0, 0, everything, everything)); }
 
+  // Takes the memory for so large a window now, when nobody waits for it.
+  void makeRoom(const QSize& size);
+
   QPixmap grab();  // for tests and pictures
 
  protected:

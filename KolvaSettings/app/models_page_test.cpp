@@ -1,18 +1,21 @@
-// The page for models, with plugins that exist in memory. With KOLVA_PICTURES=folder it leaves
-// pictures of the whole pages there, with everything installed.
+// The pages about models, with plugins that exist in memory. With KOLVA_PICTURES=folder it
+// leaves pictures of them there, with nothing and with everything installed.
 
 #include <gmock/gmock.h>
 
+#include <QtGui/QCloseEvent>
 #include <QtTest/QTest>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QLineEdit>
 #include <QtWidgets/QMessageBox>
 #include <QtWidgets/QPushButton>
 
+#include "KolvaSettings/app/everything_installed.h"
 #include "KolvaSettings/app/window_fixture.h"
 #include "KolvaSettings/logic/fakes/fake_backend.h"
 #include "KolvaSettings/ui/parts/controls.h"
 #include "KolvaSettings/ui/parts/pick_list.h"
+#include "protocols/test_llama_server.h"
 
 namespace kolva::settings {
 namespace {
@@ -41,19 +44,6 @@ class ModelsPageTest : public WindowTest {
                       Qt::LeftButton);
     settleModels();
   }
-  void takePictures() {
-    const QString folder = qEnvironmentVariable("KOLVA_PICTURES");
-    if (folder.isEmpty()) return;
-    window.resize(860, 1900);
-    for (const char* language : {"zh-CN", "en-US"}) {
-      model().set("ui.language", language);
-      for (const char* page : {"voice", "learning", "models"}) {
-        ASSERT_TRUE(context.parts().router->select(page));
-        QTest::qWait(100);
-        window.grab().save(QString("%1/full-%2-%3.png").arg(folder, page, language));
-      }
-    }
-  }
   std::vector<std::string> texts(const char* row) {
     std::vector<std::string> texts;
     for (const QLabel* label : window.findChild<Row*>(row)->findChildren<QLabel*>()) {
@@ -73,7 +63,6 @@ TEST_F(ModelsPageTest, TellsOfAPluginAndRemovesIt) {
   settle();
   press("model-actions", 3);
   EXPECT_THAT(texts("model-details"), Contains(HasSubstr("/usr/bin/python3 -I run.py")));
-  takePictures();
 
   QTest::mouseClick(window.findChild<Row*>("model-actions")->findChildren<QPushButton*>().at(1),
                     Qt::LeftButton);
@@ -85,6 +74,32 @@ TEST_F(ModelsPageTest, TellsOfAPluginAndRemovesIt) {
   settleModels();
   EXPECT_EQ(list->count(), 2);
   EXPECT_EQ(models().selected(), ModelsController::builtinRow);
+}
+
+TEST_F(ModelsPageTest, OnlyThePageThatIsShownAsks) {
+  const auto questions = [this] {
+    QTest::qWait(20);
+    auto all = window.findChildren<QMessageBox*>();
+    all.removeIf([](const QMessageBox* box) { return !box->isVisible(); });
+    return all;
+  };
+  for (const char* page : {"voice", "learning", "models"}) context.parts().router->select(page);
+  settle();
+  models().select("ab");
+  models().askRemove();
+  ASSERT_EQ(questions().size(), 1);
+  QCloseEvent close;  // of the window manager
+  QSpontaneKeyEvent::setSpontaneous(&close);
+  qApp->notify(questions().front(), &close);
+  EXPECT_FALSE(models().question());
+  EXPECT_TRUE(questions().isEmpty());
+
+  // What a package isn't good for is said, too.
+  context.parts().packs->importPackage("/nowhere.zip", PackImportPlace::learning);
+  ASSERT_TRUE(QTest::qWaitFor([&] { return !questions().isEmpty(); }, 30000));
+  ASSERT_EQ(questions().size(), 1);
+  questions().front()->buttons().front()->click();
+  EXPECT_TRUE(questions().isEmpty());
 }
 
 TEST_F(ModelsPageTest, ALengthCountsThoughTheWindowCloses) {
@@ -101,6 +116,79 @@ TEST_F(ModelsPageTest, ALengthCountsThoughTheWindowCloses) {
         .config.value(ConfigKey("context.rank").path);
   };
   EXPECT_TRUE(QTest::qWaitFor([&] { return saved() && *saved() == JSONValue(77); }, 30000));
+}
+
+// Nothing reaches over the edge of a page, however long the names are.
+class ModelPagesTest : public WindowTest {
+ protected:
+  void show(SettingsWindow& shown, const std::string& name) {
+    shown.resize(860, 2400);
+    shown.show();
+    for (const char* id : {"models", "voice", "learning"}) {
+      ASSERT_TRUE(context.parts().router->select(id));
+      settle();
+      settle();
+      QWidget* page = shown.detailPane();
+      for (const QWidget* part : page->findChildren<QWidget*>()) {
+        const QWidget* parent = part->parentWidget();
+        if (!part->isVisible() || part->isWindow() || parent->parentWidget() != page) continue;
+        EXPECT_LE(part->geometry().right(), parent->width()) << id << " " << name;
+      }
+      picture(page, (name + "-" + id).c_str());
+    }
+  }
+};
+
+TEST_F(ModelPagesTest, WithNothing) { show(window, "nothing"); }
+
+TEST_F(ModelPagesTest, WithEverything) {
+  const mivora::mt::TestLlamaServer server;
+  PackApplication application;
+  application.translatorServer = server.program();
+  application.onnxRuntime = server.model();
+  application.voiceWorker = server.folder() + "/worker";
+  mivora::voice::write_test_file(*application.voiceWorker, "#!/bin/sh\nexec sleep 1000\n");
+  std::filesystem::permissions(*application.voiceWorker, std::filesystem::perms::owner_all);
+  const EverythingInstalled everything(context, application);
+  const PageParts& parts = everything.parts();
+  for (const auto& [key, value] : std::map<std::string, JSONValue>{
+           {"learning.chinese_target", "en"},
+           {"learning.english_target", "zh"},
+           {"learning.translator", true},
+           {"learning.translator_device", "cpu"},
+           {"voice.enable", true},
+           {"plugins.enable", true},
+           {"plugins.rank", "assistant-10"},
+           {"plugins.compose", "assistant-that-is-gone"},
+           {"plugins.next", "assistant-12"},
+       }) {
+    context.fake()->config = context.fake()->config.setting(ConfigKey(key).path, value);
+  }
+  ASSERT_TRUE(QTest::qWaitFor([load = model().reload()] { return load.finished(); }, 30000));
+  SettingsWindow all(parts);
+  {
+    const auto reading = parts.packs->load();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return reading.finished(); }, 30000));
+    const auto listing = parts.models->refresh();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return listing.finished(); }, 30000));
+  }
+  parts.models->select("assistant-12");
+  parts.models->showDetails();
+  for (const PackSubject& tried :
+       {PackSubject::voice(VoiceModelKind::senseVoice), PackSubject::translator()}) {
+    parts.packs->events({PackEvent::Kind::installed, tried});
+  }
+  EXPECT_TRUE(parts.voice->isTesting());
+  EXPECT_TRUE(parts.learning->isTesting());
+  show(all, "trials");
+
+  parts.models->setFeature(ModelFeature::translate, false);
+  context.fake()->config =
+      context.fake()
+          ->config.setting(ConfigKey("plugins.translate_paused").path, "assistant-13")
+          .setting(ConfigKey("plugins.voice").path, "assistant-gone-too");
+  ASSERT_TRUE(QTest::qWaitFor([load = model().reload()] { return load.finished(); }, 30000));
+  show(all, "plugins");
 }
 
 }  // namespace

@@ -43,7 +43,8 @@ TEST_F(SkinPageTest, AChosenSkinIsWornAtOnce) {
   press("skin-use", 0);
   EXPECT_EQ(model().string("skin"), "blue");
   EXPECT_EQ(model().string("theme"), "moon_dark");
-  EXPECT_TRUE(rows()[2].isUsed);
+  EXPECT_TRUE(rows()[2].inUse);
+  EXPECT_FALSE(window.findChild<Row*>("skin-use")->findChild<QPushButton*>()->isEnabled());
 
   QTest::mouseClick(control<Switch>("skin-follow"), Qt::LeftButton);
   settle();
@@ -52,6 +53,26 @@ TEST_F(SkinPageTest, AChosenSkinIsWornAtOnce) {
   settle();
   press("skin-use", 2);
   EXPECT_EQ(model().string("skin_dark"), "other");
+}
+
+// The list stands between other rows, on a page that takes its height from them.
+TEST_F(SkinPageTest, TheListGrowsWithTheSkins) {
+  const auto expectRoom = [this](int count) {
+    ASSERT_TRUE(QTest::qWaitFor([&] { return list().count() == count; }, 30000));
+    const QRect last = list().visualItemRect(list().item(count - 1));
+    EXPECT_TRUE(list().viewport()->rect().contains(last)) << count;
+    const Row& row = *window.findChild<Row*>("skins");
+    EXPECT_GE(row.height(), list().height()) << count;
+    const QWidget& column = *window.findChild<Page*>()->widget();
+    EXPECT_EQ(column.height(), column.heightForWidth(column.width())) << count;
+  };
+  expectRoom(4);
+  for (const char* id : {"red", "green", "grey"}) {
+    tool().skins.push_back(tool().skins.front());
+    tool().skins.back().id = id;
+  }
+  context.parts().skins->load();
+  expectRoom(7);
 }
 
 TEST_F(SkinPageTest, ARemovedSkinIsTakenOutOfTheSettingsFirst) {

@@ -5,18 +5,15 @@
 //
 // HELPERS is the folder of the tools.
 
-#include <sys/resource.h>
-
 #include <QtTest/QTest>
 #include <QtWidgets/QApplication>
-#include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <functional>
 #include <string>
 #include <vector>
 
 #include "KolvaSettings/app/app_context.h"
+#include "KolvaSettings/speed/figures.h"
 #include "KolvaSettings/ui/parts/keyboard_picture.h"
 #include "KolvaSettings/ui/parts/look.h"
 #include "KolvaSettings/ui/parts/scheme_list.h"
@@ -44,50 +41,17 @@ void copyAs(const std::string& file, const std::string& folder, const std::strin
   platform::write_file_atomically(folder + "/" + name, text);
 }
 
-struct Wait {
-  double real = 0;       // milliseconds
-  double processor = 0;  // the same, of this program and the tools that it started
-};
-
-double processorTime() {
-  double total = 0;
-  for (const auto who : {RUSAGE_SELF, RUSAGE_CHILDREN}) {
-    rusage usage;
-    ::getrusage(who, &usage);
-    for (const timeval& time : {usage.ru_utime, usage.ru_stime}) {
-      total += 1e3 * static_cast<double>(time.tv_sec) + 1e-3 * static_cast<double>(time.tv_usec);
-    }
-  }
-  return total;
-}
-
 void waitUntil(const std::function<bool()>& isDone) {
   while (!isDone()) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 1);
 }
 
 // From `act` until `isDone`, the drawing included.
-Wait measure(const std::function<void()>& act, const std::function<bool()>& isDone) {
-  const double processor = processorTime();
-  const auto start = std::chrono::steady_clock::now();
+Wait measureUntil(const std::function<void()>& act, const std::function<bool()>& isDone) {
+  const Stopwatch watch;
   act();
   waitUntil(isDone);
   QCoreApplication::processEvents();
-  const std::chrono::duration<double, std::milli> real = std::chrono::steady_clock::now() - start;
-  return {real.count(), processorTime() - processor};
-}
-
-void print(const char* name, const std::vector<Wait>& waits, double limit) {
-  std::vector<double> real, processor;
-  for (const Wait& wait : waits) {
-    real.push_back(wait.real);
-    processor.push_back(wait.processor);
-  }
-  std::sort(real.begin(), real.end());
-  std::sort(processor.begin(), processor.end());
-  // On a machine that has other things to do the best time tells most.
-  std::printf("%-22s %7.1f %7.1f %7.1f %9.1f  %5.0f%s\n", name, real.front(), real[real.size() / 2],
-              real.back(), processor[processor.size() / 2], limit,
-              real.front() > limit ? "  TOO SLOW" : "");
+  return watch.elapsed();
 }
 
 // Knows nothing yet, as when the window has just been opened.
@@ -137,24 +101,26 @@ int main(int argc, char** argv) {
   waitUntil([&] { return model->loadState() == ConfigModel::LoadState::ready; });
   model->set(ConfigKey("engine.input_style"), "shuangpin");
 
-  std::vector<Wait> skins, schemes, keyboards;
+  Figures figures;
   for (int i = 0; i < rounds; ++i) {
     const PageParts parts = freshParts(context, helpers, user.path());
     router->select(SettingsPage::about);
     SettingsWindow window(parts);
     window.resize(980, 900);
     window.show();
-    skins.push_back(measure([&] { router->select(SettingsPage::skin); },
-                            [&] {
-                              const auto* list = window.findChild<SkinListView*>();
-                              return list && list->count() > packages;
-                            }));
+    figures.add("list of 50 skins", 300,
+                measureUntil([&] { router->select(SettingsPage::skin); },
+                             [&] {
+                               const auto* list = window.findChild<SkinListView*>();
+                               return list && list->count() > packages;
+                             }));
     router->select(SettingsPage::general);
-    schemes.push_back(measure([&] { parts.schemes->open(SchemeKind::shuangpin); },
-                              [&] {
-                                const auto* list = window.findChild<SchemeListView*>();
-                                return list && list->count() > packages;
-                              }));
+    figures.add("list of 50 schemes", 300,
+                measureUntil([&] { parts.schemes->open(SchemeKind::shuangpin); },
+                             [&] {
+                               const auto* list = window.findChild<SchemeListView*>();
+                               return list && list->count() > packages;
+                             }));
     parts.schemes->close();
     const Task<void> loading = parts.schemes->load();
     waitUntil([&] { return loading.finished(); });
@@ -167,14 +133,11 @@ int main(int argc, char** argv) {
         const QString shown = picture->accessibleDescription();
         return !shown.isEmpty() && shown != before;
       };
-      keyboards.push_back(
-          measure([&] { model->set(ConfigKey("engine.shuangpin_scheme"), scheme); }, isAnother));
+      figures.add("another keyboard", 100,
+                  measureUntil([&] { model->set(ConfigKey("engine.shuangpin_scheme"), scheme); },
+                               isAnother));
     }
   }
-  std::printf("%-22s %7s %7s %7s %9s  %s\n", "milliseconds", "best", "median", "worst", "processor",
-              "limit");
-  print("list of 50 skins", skins, 300);
-  print("list of 50 schemes", schemes, 300);
-  print("another keyboard", keyboards, 100);
+  figures.print();
   return 0;
 }

@@ -212,7 +212,12 @@ InlineAsciiResult AsciiComposer::process_inline_ascii_composition(const KeyEvent
   const uint64_t revision = composition.revision;
   if (!context.edit_preedit(key)) {
     if (typed == 0) return InlineAsciiResult::not_handled;
-    context.insert_preedit(character);
+    if (!context.insert_preedit(character) && composition.cursor == composition.input.size() &&
+        context.finalize_raw(CommitSource::raw)) {
+      // There was no room for it: the text goes on in a new composition.
+      context.start_composition(CompositionScheme::english, std::string(1, character), 1);
+      return InlineAsciiResult::committed;
+    }
     drop_candidates(context);
     context.commit_source = CommitSource::raw;
     return InlineAsciiResult::handled;

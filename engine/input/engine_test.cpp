@@ -98,7 +98,8 @@ TEST_F(EngineKeys, TypesMarks) {
   options_.full_shape = true;
   options_.auto_pair = false;
   press('1', kShiftModifier);
-  EXPECT_EQ(committed(), "！");
+  type("3.5..");
+  EXPECT_EQ(committed(), "！３．５．。");
 }
 
 TEST_F(EngineKeys, TypesAddressesIntoTheComposition) {
@@ -108,6 +109,14 @@ TEST_F(EngineKeys, TypesAddressesIntoTheComposition) {
   EXPECT_THAT(candidates(), IsEmpty());
   type(" ");
   EXPECT_EQ(committed(), "ma@b.c ");
+
+  // However long they are
+  const std::string address = "ma@" + std::string(100, 'a') + ".b";
+  type("ma");
+  press('2', kShiftModifier);
+  type(std::string_view(address).substr(3));
+  press(kVkReturn);
+  EXPECT_EQ(committed(), address);
 }
 
 TEST_F(EngineKeys, TakesBackWhatACorrectedCommitTaught) {
@@ -259,6 +268,14 @@ TEST_F(EngineKeys, KeepsTheCompositionThroughNewSettings) {
   EXPECT_EQ(candidates(), shown);
   EXPECT_EQ(engine_.context().translation.highlight, 1);
   EXPECT_FALSE(engine_.apply_runtime_state(nullptr, true));
+
+  press(kVkEscape);
+  type("ma");
+  press('2', kShiftModifier);
+  ASSERT_TRUE(engine_.apply_runtime_state(state(), true));
+  EXPECT_EQ(composition().input, "ma@");
+  press(kVkBack);
+  EXPECT_THAT(candidates(), Contains("吗"));
 
   EXPECT_EQ(Engine::derive_spellings_path("/a.dict.bin/x.dict.bin"), "/a.dict.bin/x.spellings.bin");
   EXPECT_EQ(Engine::derive_spellings_path("/a.dict.bin/x"), "/a.dict.bin/x.spellings.bin");

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <string_view>
 #include <utility>
 
 #include "engine/config/config.h"
@@ -24,6 +25,15 @@ std::atomic<uint64_t> next_query_id{1};
 bool matches(const KeyboardShortcut& shortcut, const KeyEvent& key) {
   return shortcut.key != 0 && !key.key_up && key.vk == shortcut.key &&
          (key.modifiers & kAnyModifier) == shortcut.modifiers;
+}
+
+// The last byte, or the digit that a full-width one stands for.
+char last_ascii(std::string_view text) {
+  if (text.size() >= 3 && text.substr(text.size() - 3) >= "０" &&
+      text.substr(text.size() - 3) <= "９") {
+    return static_cast<char>('0' + (text.back() & 0x0F));
+  }
+  return text.back();
 }
 
 }  // namespace
@@ -50,7 +60,7 @@ ProcessResult Engine::process_key(const KeyEvent& key, const OutputOptions& opti
     swallowed_repeat_key_ = key.vk;
   }
   if (result == ProcessResult::committed && !context_.commit_text.empty()) {
-    context_.last_ascii_key = context_.commit_text.back();
+    context_.last_ascii_key = last_ascii(context_.commit_text);
   } else if (!key.key_up && !is_modifier_key(key.vk)) {
     context_.last_ascii_key = result == ProcessResult::rejected
                                   ? static_cast<char>(normalize_ascii_key(key) & 0x7F)

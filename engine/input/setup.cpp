@@ -57,6 +57,7 @@ struct Engine::Held {
   bool english = false;
   int32_t page = 0;
   int32_t highlight = -1;
+  std::optional<CompositionOrigin> origin;  // of English typed among Chinese
 };
 
 Engine::Engine() = default;
@@ -167,7 +168,8 @@ std::string Engine::composition_reading() const {
 
 std::optional<Engine::Held> Engine::hold_composition() const {
   const CompositionState& composition = context_.composition;
-  Held held{composition, {}, false, context_.translation.page, context_.translation.highlight};
+  Held held{composition,    {}, false, context_.translation.page, context_.translation.highlight,
+            context_.origin};
   if (composition.input.empty() || composition.cursor > composition.input.size()) {
     return std::nullopt;
   }
@@ -179,13 +181,12 @@ std::optional<Engine::Held> Engine::hold_composition() const {
   switch (composition.scheme) {
     case CompositionScheme::pinyin:
     case CompositionScheme::wubi:
+    case CompositionScheme::english:
       held.reading = composition_reading();
       return held;
     case CompositionScheme::symbol:
     case CompositionScheme::uv:
       return composition.segments.empty() ? std::optional(held) : std::nullopt;
-    case CompositionScheme::english:
-      break;
   }
   return std::nullopt;
 }
@@ -198,7 +199,14 @@ void Engine::restore_composition(Held held, bool same_pipeline) {
     }
     return;
   }
-  if (!held.reading.empty() && held.reading != composition_reading()) return;
+  const bool same_reading = held.reading.empty() || held.reading == composition_reading();
+  if (held.composition.scheme == CompositionScheme::english) {  // text, however pinyin is read
+    context_.replace_composition(std::move(held.composition), {});
+    context_.commit_source = CommitSource::raw;
+    if (same_reading) context_.origin = std::move(held.origin);
+    return;
+  }
+  if (!same_reading) return;
 
   const QueryDeadline deadline = key_deadline();
   TranslationResult page = translate_composition(held.composition, {.deadline = deadline});

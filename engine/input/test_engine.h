@@ -47,7 +47,8 @@ class EngineTest : public testing::Test {
     options_.punctuation =
         std::make_shared<const PunctMapping>(*parse_punctuation_json(R"({"half_shape": {
           ",": {"commit": "，"}, ".": {"commit": "。"}, "(": {"commit": "（"},
-          "\"": {"pair": ["“", "”"]}, "\\": {"alternatives": ["、", "＼"]}}})"));
+          "\"": {"pair": ["“", "”"]}, "\\": {"alternatives": ["、", "＼"]}},
+          "full_shape": {".": {"commit": "。"}}})"));
     config_.switch_key = {{"Shift_L", "code"}};
     ASSERT_TRUE(engine_.initialize(state()));
   }

@@ -430,7 +430,11 @@ CommitLearningPlan Context::take_commit_learning_plan() {
 }
 
 void Context::note_commit(const std::string& text) {
-  if (!text.empty()) spacing.edge = last_edge(text, true);
+  if (text.empty()) return;
+  // English that is still being typed was too long for one commit: no gap in it.
+  const bool goes_on =
+      composition.is_composing() && composition.scheme == CompositionScheme::english;
+  spacing.edge = goes_on ? TextEdge{} : last_edge(text, true);
 }
 
 }  // namespace mivora

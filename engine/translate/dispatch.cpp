@@ -18,9 +18,11 @@ namespace mivora {
 TranslationResult PinyinTranslator::translate(const TranslationRequest& request) {
   if (pinyin_scheme() == PinyinSchemeKind::shuangpin) return translate_shuangpin(request);
   TranslationResult result;
-  if (typo_translate(request, &result)) return result;
-  result = translate_scheme(request);
-  add_typo_correction(request, &result);
+  if (!typo_translate(request, &result)) {
+    result = translate_scheme(request);
+    add_typo_correction(request, &result);
+  }
+  add_common_word(request, &result);
   return result;
 }
 
@@ -74,8 +76,9 @@ void clear_limits(QueryTrace* trace) {
 }
 
 std::vector<CandidateEntry> whole_entries(CandidatePage* page, size_t length) {
+  constexpr size_t kRoomForParts = 128;  // a pool of thousands is not to be moved for them
   std::vector<CandidateEntry> entries;
-  entries.reserve(page->candidates.size());
+  entries.reserve(page->candidates.size() + kRoomForParts);
   for (Candidate& candidate : page->candidates) {
     entries.push_back(make_text_candidate_entry(std::move(candidate), length));
   }

@@ -7,7 +7,22 @@ import itertools
 import pathlib
 import re
 
-FILES = {"everyday.txt": "talk", "stories.txt": "tale", "work.txt": "report", "neighbours.txt": "phrase"}
+FILES = {
+    "alike.txt": "talk",
+    "chats.txt": "talk",
+    "daily.txt": "talk",
+    "everyday.txt": "talk",
+    "messages.txt": "talk",
+    "neighbours.txt": "phrase",
+    "office.txt": "report",
+    "reports.txt": "report",
+    "scenes.txt": "tale",
+    "sounds.txt": "talk",
+    "stories.txt": "tale",
+    "tales.txt": "tale",
+    "talk.txt": "talk",
+    "work.txt": "report",
+}
 # How much one use counts.
 KINDS = {"talk": 15, "tale": 10, "report": 8, "phrase": 5, "pattern": 2}
 WORDS = pathlib.Path(__file__).parent.parent / "words"

@@ -33,6 +33,7 @@ void Core::start_plugin_admin(const StartParams& params) {
   options.host = mivora::plugin::HostOptions::for_user();
   options.data_dir = data_dir_;
   while (options.data_dir.size() > 1 && options.data_dir.back() == '/') options.data_dir.pop_back();
+  options.version = params.version;
   options.available = barrier == kolva::platform::PluginBarrier::none;
   options.reason = kolva::platform::plugin_barrier_name(barrier);
 

@@ -17,6 +17,7 @@ namespace mivora::plugin {
 struct AdminOptions {
   HostOptions host;
   std::string data_dir;  // holds the texts of the questions
+  std::string version;   // of the input method; its status tells it
   bool available = true;
   std::string reason;  // why plugins can't run here
   int64_t answer_timeout_ms = 600'000;

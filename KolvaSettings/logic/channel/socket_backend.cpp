@@ -374,7 +374,17 @@ Task<Result<JSONValue>> SocketBackend::applyPatch(JSONValue patch, std::stop_tok
   return caller->task();
 }
 
-Task<Result<BackendInfo>> SocketBackend::info() { return finished_task(Result(info_)); }
+Task<Result<BackendInfo>> SocketBackend::info() {
+  BackendInfo info = info_;
+  const JSONValue status = JSONValue::Object{{"op", "status"}};
+  auto asking = requestJSON(ControlRequestKind::plugin, status);
+  const auto answer = co_await asking;
+  // An older input method doesn't tell its version.
+  const JSONValue* version = answer ? answer->member("version") : nullptr;
+  const std::string* told = version ? version->stringValue() : nullptr;
+  if (told && !told->empty()) info.version = *told;
+  co_return info;
+}
 
 Subscription SocketBackend::changes(std::function<void(const JSONValue&)> listener) {
   start();

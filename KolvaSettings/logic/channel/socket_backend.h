@@ -43,7 +43,8 @@ struct SocketBackendStatus {
 
 class SocketBackend : public SettingsBackend, public ControlRequester, public DataFolderTransport {
  public:
-  // Without a path every request fails.
+  // Without a path every request fails. `info` stands for an input method that doesn't
+  // tell its own.
   SocketBackend(std::optional<std::string> socketPath, BackendInfo info,
                 SocketBackendOptions options = {});
   ~SocketBackend() override;  // stops

@@ -38,6 +38,7 @@ class SettingsOfTheServiceTest : public kvb::ServiceTest {
     ServiceTest::SetUp();
     params_.runs_background_workers = true;
     params_.control_channel = "ime";
+    params_.version = "2.5";
     params_.control_socket_dir = sockets_.path();
     start();
   }
@@ -77,6 +78,11 @@ TEST_F(SettingsOfTheServiceTest, ShowWhatOthersChangeBelowUnsentEdits) {
   EXPECT_TRUE(until([&] { return slow->string("theme") == "moon_dark"; }));
   EXPECT_EQ(slow->integer("engine.page_size"), 5);
   EXPECT_TRUE(slow->hasUnsavedChanges());
+}
+
+TEST_F(SettingsOfTheServiceTest, TellTheVersionOfTheInputMethod) {
+  const auto model = openedModel();
+  EXPECT_TRUE(until([&] { return model->info().version == "2.5"; })) << model->info().version;
 }
 
 TEST_F(SettingsOfTheServiceTest, RefusesWhatIsTooLong) {

@@ -11,9 +11,8 @@
 #include <string>
 #include <vector>
 
-#include "KolvaSettings/logic/fakes/fake_backend.h"
+#include "KolvaSettings/logic/fakes/models_fixture.h"
 #include "formats/glossary_writer.h"
-#include "platform/test_folder.h"
 #include "protocols/test_llama_server.h"
 
 namespace kolva::settings {
@@ -22,7 +21,7 @@ namespace {
 using testing::ElementsAre;
 using testing::Pair;
 
-class ModelsTest : public testing::Test {
+class ModelsTest : public ModelsFixture {
  protected:
   ModelsTest() {
     std::filesystem::create_directories(folder_ / "glossary");
@@ -30,22 +29,14 @@ class ModelsTest : public testing::Test {
     std::filesystem::create_directories(folder_ / "X.app/Contents/Helpers");
     PackApplication application;
     application.translatorServer = program_.program();
-    packs_ = std::make_shared<PackController>(
-        PackController::Parts{locator_, application, "1.0.0", nullptr, PackTrust::product()});
-    models_ = std::make_shared<ModelsController>(
-        ModelsController::Parts{model_, packs_, backend_, locator_, true, true, 0.001});
-    models_->connect();
+    connect(application);
     learning_ = std::make_shared<LearningController>(model_, packs_, models_);
     learning_->connect();
   }
-  ~ModelsTest() override {
-    learning_->close();
-    packs_->close();
-  }
+  ~ModelsTest() override { learning_->close(); }
 
   void load() {
-    EXPECT_TRUE(run_until_finished(packs_->load()));
-    EXPECT_TRUE(run_until_finished(model_->load()));
+    ModelsFixture::load();
     EXPECT_TRUE(run_until_finished(models_->refresh()));
   }
   void importSmart() {
@@ -61,14 +52,7 @@ class ModelsTest : public testing::Test {
         run_main_queue_until([this] { return !models_->isBusy() && !learning_->isTesting(); }, 60));
   }
 
-  const platform::TestFolder folder_;
   const mivora::mt::TestLlamaServer program_;
-  std::shared_ptr<FakeBackend> backend_ = std::make_shared<FakeBackend>();
-  std::shared_ptr<ConfigModel> model_ = std::make_shared<ConfigModel>(backend_);
-  std::shared_ptr<PhraseFolderLocator> locator_ =
-      std::make_shared<FixedPhraseFolder>(folder_.path());
-  std::shared_ptr<PackController> packs_;
-  std::shared_ptr<ModelsController> models_;
   std::shared_ptr<LearningController> learning_;
 };
 
@@ -94,6 +78,9 @@ TEST_F(ModelsTest, APluginServesOnceTheUserAgreed) {
   settle();
   EXPECT_EQ(models_->plugins().size(), 2U);
   importSmart();
+  EXPECT_TRUE(run_until_finished(models_->cancelImport()));
+  EXPECT_TRUE(backend_->pluginStore.held.empty());
+  importSmart();
   backend_->pluginStore.refuses = true;
   models_->answer("replace");
   settle();
@@ -105,6 +92,30 @@ TEST_F(ModelsTest, APluginServesOnceTheUserAgreed) {
   models_->answer("remove");
   settle();
   EXPECT_EQ(models_->plugins().size(), 1U);
+}
+
+TEST_F(ModelsTest, APackageThatIsTooLargeIsNotCopied) {
+  load();
+  std::ofstream(folder_ / "huge.zip") << "a package";
+  std::filesystem::resize_file(folder_ / "huge.zip", (uintmax_t{2} << 30) + 1);  // takes no room
+  EXPECT_TRUE(run_until_finished(models_->importPlugin(folder_ / "huge.zip")));
+  EXPECT_TRUE(models_->failure());
+  EXPECT_FALSE(std::filesystem::exists(folder_ / "plugins/.incoming/huge.zip"));
+}
+
+TEST_F(ModelsTest, DetailsBelongToThePluginThatIsSelected) {
+  load();
+  importSmart();
+  backend_->holdRequests();
+  models_->showDetails();
+  models_->select(ModelsController::builtinRow);
+  backend_->releaseRequests();
+  settle();
+  EXPECT_FALSE(models_->details());
+  models_->select("smart");
+  models_->showDetails();
+  settle();
+  EXPECT_TRUE(models_->details());
 }
 
 TEST_F(ModelsTest, ALostAnswerLeavesThePageUsable) {

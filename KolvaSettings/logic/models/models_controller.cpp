@@ -134,6 +134,13 @@ LocalText ModelsController::label(const std::string& id) const {
   return loaded_ ? LocalText::key("plugins.missing", {id}) : LocalText::literal(id);
 }
 
+LocalText ModelsController::unusableLabel(const std::string& id) const {
+  const bool isThere = std::any_of(plugins_.begin(), plugins_.end(),
+                                   [&](const PluginRow& plugin) { return plugin.id == id; });
+  if (!isThere) return label(id);  // which says so
+  return LocalText::joined({label(id), LocalText::key("models.missing_mark")}, "");
+}
+
 LocalText ModelsController::choiceLabel(ModelRole, const std::string& value) const {
   return RoleValue::plugin(value) ? label(value)
                                   : LocalText::shortName(LocalText::key(titleKey(value)));
@@ -184,11 +191,10 @@ std::vector<RoleItem> ModelsController::items(ModelRole role) const {
   const std::string current = shown(role);
   if (std::none_of(items.begin(), items.end(),
                    [&](const RoleItem& item) { return item.value == current; })) {
-    const LocalText mark = LocalText::key("models.missing_mark");
     items.push_back({current,
                      subjectOf(current) ? LocalText::key(items.empty() ? "models.none_usable"
                                                                        : "models.not_chosen")
-                                        : LocalText::joined({label(current), mark}, ""),
+                                        : unusableLabel(current),
                      false});
   }
   return items;
@@ -273,14 +279,20 @@ void ModelsController::fallBack(ModelFeature feature, const std::string& from) {
     texts = {LocalText::filled("models.switched_to", {choiceLabel(role, to)})};
     if (to == RoleValue::senseVoice) texts.push_back(LocalText::key("models.switched_no_live"));
   }
-  featureNotes_[feature] = {LocalText::joined(std::move(texts), "")};
+  noteFeature(feature, {LocalText::joined(std::move(texts), "")});
   changed();
+}
+
+void ModelsController::noteFeature(ModelFeature feature, RoleNote note) {
+  featureNotes_[feature] = {std::move(note), shown(roleOf(feature)),
+                            ModelRules::featureOn(feature, parts_.model->document())};
 }
 
 void ModelsController::packChanged(const PackEvent& event) {
   for (const ModelFeature feature : allModelFeatures) {
     for (const std::string& value : builtinValues(roleOf(feature))) {
       if (subjectOf(value) != event.subject) continue;
+      featureNotes_.erase(feature);
       if (event.kind == PackEvent::Kind::installed) {
         packInstalled(feature, value);
       } else if (shown(roleOf(feature)) == value) {
@@ -295,15 +307,14 @@ void ModelsController::packInstalled(ModelFeature feature, const std::string& va
   const ModelRole role = roleOf(feature);
   const bool isOn = ModelRules::featureOn(feature, parts_.model->document());
   const std::string current = shown(role);
-  featureNotes_.erase(feature);
   if (current == value) {
-    if (!isOn) featureNotes_[feature] = {LocalText::key("models.downloaded_switch_on_only")};
+    if (!isOn) noteFeature(feature, {LocalText::key("models.downloaded_switch_on_only")});
   } else if (!usable(role, current)) {
     std::vector<LocalText> texts = {LocalText::key("models.downloaded_choose")};
     if (!isOn) texts.push_back(LocalText::key("models.downloaded_switch_on"));
-    featureNotes_[feature] = {
-        LocalText::joined(std::move(texts), ""),
-        RoleNote::Place{SettingsPage::models, "model-" + std::string(roleName(role))}};
+    noteFeature(feature,
+                {LocalText::joined(std::move(texts), ""),
+                 RoleNote::Place{SettingsPage::models, "model-" + std::string(roleName(role))}});
   }
   changed();
 }

@@ -154,6 +154,8 @@ class ModelsController : public Observable, public std::enable_shared_from_this<
   // "replace" or "keep_both" for a plugin that is there already, "remove" for a removal;
   // empty leaves everything as it is.
   void answer(const std::string& choice);
+  // Leaves no import waiting for an answer when the window ends.
+  Task<void> cancelImport();
   Task<void> reload();  // has the input method look for plugins again
   Task<void> openPluginsFolder();
   bool canOpenData() const { return dataFolders_.contains(selected_); }
@@ -164,9 +166,12 @@ class ModelsController : public Observable, public std::enable_shared_from_this<
   bool runs(ModelRole role) const;
   bool installed(std::string_view value) const;
   bool offers(const PluginRow& plugin, ModelRole role) const;
+  LocalText unusableLabel(const std::string& plugin) const;
   LocalText builtinTitle(const std::string& value) const;
   void write(ModelRole role, const std::string& value);
   void fallBack(ModelFeature feature, const std::string& from);
+  void noteFeature(ModelFeature feature, RoleNote note);
+  std::vector<RoleNote> featureNotes(ModelRole role) const;  // at most one
   void packInstalled(ModelFeature feature, const std::string& value);
   void packChanged(const PackEvent& event);
   std::vector<std::string> pluginsInUse() const;
@@ -207,7 +212,13 @@ class ModelsController : public Observable, public std::enable_shared_from_this<
   std::string selected_ = builtinRow;
   std::optional<PluginDetails> details_;
   std::map<std::string, std::string> dataFolders_;  // of plugins that have one
-  std::map<ModelFeature, RoleNote> featureNotes_;   // about a model that came or went
+  // About a model that came or went. It counts while the feature is as it was then.
+  struct FeatureNote {
+    RoleNote note;
+    std::string value;
+    bool isOn = false;
+  };
+  std::map<ModelFeature, FeatureNote> featureNotes_;
   std::optional<ModelsQuestion> question_;
   uint64_t listing_ = 0;  // only the newest counts
   Subscription packEvents_;

@@ -28,7 +28,11 @@ std::string stagedName(const std::string& path) {
 
 // Copies a package to where the input method takes plugins from.
 Result<void> stage(const std::string& path, const std::string& folder, const std::string& name) {
+  constexpr uintmax_t kLargest = uintmax_t{2} << 30;  // that the input method takes
   std::error_code error;
+  const uintmax_t size = fs::file_size(path, error);
+  if (error) return SettingsError::systemErrno(error.value(), path);
+  if (size > kLargest) return SettingsError::systemErrno(EFBIG, path);
   if (!platform::create_directories(folder)) return SettingsError::systemErrno(errno, folder);
   if (!fs::is_directory(fs::symlink_status(folder, error))) {
     return SettingsError::systemErrno(ENOTDIR, folder);
@@ -36,8 +40,10 @@ Result<void> stage(const std::string& path, const std::string& folder, const std
   const std::string target = folder + "/" + name;
   fs::remove(target, error);
   fs::copy_file(path, target, error);
-  if (error) return SettingsError::systemErrno(error.value(), target);
-  return {};
+  if (!error) return {};
+  std::error_code ignored;
+  fs::remove(target, ignored);  // the part that was copied
+  return SettingsError::systemErrno(error.value(), target);
 }
 
 bool mustAskToListen(const PluginJob& job) {
@@ -129,7 +135,7 @@ Task<void> ModelsController::choosePlugin(ModelRole role, std::string id) {
       (role == ModelRole::voice || shown(ModelRole::voice) == id)) {
     auto hearing = run("confirm_voice", id);
     const auto heard = co_await hearing;
-    agreed = role != ModelRole::voice || (heard && heard->state == "done");
+    agreed = heard && (role != ModelRole::voice || heard->state == "done");
   }
   if (agreed) write(role, id);
   auto refreshing = refresh();
@@ -210,6 +216,13 @@ void ModelsController::answer(const std::string& choice) {
   } else if (choice == "remove") {
     remove(question.id);
   }
+}
+
+Task<void> ModelsController::cancelImport() {
+  const auto self = shared_from_this();
+  if (!question_ || question_->kind != ModelsQuestion::Kind::exists) co_return;
+  auto cancelling = finishImport(*std::exchange(question_, std::nullopt), "");
+  co_await cancelling;
 }
 
 Task<void> ModelsController::finishImport(ModelsQuestion question, std::string mode) {
@@ -365,9 +378,10 @@ Task<void> ModelsController::showDetails() {
   const auto self = shared_from_this();
   if (!isIdle() || !selectedPlugin()) co_return;
   begin();
-  auto inspecting = run("inspect", selected_);
+  const std::string id = selected_;  // the user may choose another one meanwhile
+  auto inspecting = run("inspect", id);
   const auto job = co_await inspecting;
-  if (job && job->state == "done") details_ = PluginDetails(job->result);
+  if (job && job->state == "done" && id == selected_) details_ = PluginDetails(job->result);
   end();
 }
 

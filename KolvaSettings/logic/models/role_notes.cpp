@@ -59,17 +59,26 @@ std::vector<RoleNote> ModelsController::rowWarnings(ModelRole role) const {
     if (!now.isOn && (now.isGone || now.usableCount > 0)) {
       notes.push_back({LocalText::key(named("models.feature_off_", role)), onSwitch});
     }
-    const auto note = featureNotes_.find(feature);
-    if (note != featureNotes_.end()) notes.push_back(note->second);
+    for (RoleNote& note : featureNotes(role)) notes.push_back(std::move(note));
+  }
+  return notes;
+}
+
+std::vector<RoleNote> ModelsController::featureNotes(ModelRole role) const {
+  std::vector<RoleNote> notes;
+  for (const auto& [feature, said] : featureNotes_) {
+    if (roleOf(feature) == role && said.value == shown(role) &&
+        said.isOn == ModelRules::featureOn(feature, parts_.model->document())) {
+      notes.push_back(said.note);
+    }
   }
   return notes;
 }
 
 LocalText ModelsController::usingText(ModelRole role) const {
   const RoleRow now = row(role);
-  std::vector<LocalText> texts = {
-      LocalText::filled("models.now_using", {choiceLabel(role, now.value)})};
-  if (now.isGone) texts.push_back(LocalText::key("models.missing_mark"));
+  std::vector<LocalText> texts = {LocalText::filled(
+      "models.now_using", {now.isGone ? unusableLabel(now.value) : choiceLabel(role, now.value)})};
   if (now.isMissing) texts.push_back(LocalText::key("models.not_downloaded_mark"));
   return LocalText::joined(std::move(texts), "");
 }
@@ -88,9 +97,7 @@ std::vector<RoleNote> ModelsController::usingHints(ModelRole role) const {
       notes.push_back({LocalText::key(named("models.plugin_private_", role))});
     }
   }
-  for (const auto& [feature, note] : featureNotes_) {
-    if (roleOf(feature) == role) notes.push_back(note);
-  }
+  for (RoleNote& note : featureNotes(role)) notes.push_back(std::move(note));
   return notes;
 }
 

@@ -143,6 +143,11 @@ void PackController::say(LocalText text) {
   changed();
 }
 
+void PackController::dismissNotice() {
+  notice_.reset();
+  changed();
+}
+
 void PackController::ask(PackQuestion::Kind kind, const PackSubject& subject, LocalText text) {
   question_ = PackQuestion{++nextID_, kind, subject, std::move(text)};
   changed();

@@ -48,7 +48,7 @@ class PackController : public Observable, public std::enable_shared_from_this<Pa
   const ModelCard& translator() const { return translator_; }
   const std::map<VoiceModelKind, ModelCard>& voices() const { return voices_; }
   const std::optional<PackQuestion>& question() const { return question_; }
-  const std::optional<PackNotice>& notice() const { return notice_; }
+  const std::optional<PackNotice>& notice() const { return notice_; }   // until it is dismissed
   const std::optional<LocalText>& problem() const { return problem_; }  // of the whole page
   bool ready() const { return ready_; }  // what is installed has been read
   const std::optional<std::string>& dataFolder() const { return dataFolder_; }
@@ -85,6 +85,7 @@ class PackController : public Observable, public std::enable_shared_from_this<Pa
   // Asks first; the answer goes to `answer`.
   void askRemove(const PackSubject& subject);
   void answer(bool yes);
+  void dismissNotice();
 
   bool canImport(PackImportPlace place) const;
   // A folder, a zip file, or the list in a folder.

@@ -115,7 +115,7 @@ struct PackQuestion {
   bool operator==(const PackQuestion&) const = default;
 };
 
-// A message that goes away by itself.
+// What became of something that the user started.
 struct PackNotice {
   uint64_t id = 0;  // one for each notice
   LocalText text;

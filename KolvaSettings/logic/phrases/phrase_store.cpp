@@ -102,8 +102,9 @@ Outcome replace(const std::string& dataFolder, const std::string& bytes,
   }
   struct stat status;
   const bool exists = ::stat(target.c_str(), &status) == 0;
-  std::string temporary = target.substr(0, target.rfind('/')) + "/.kolva-phrases-" +
-                          std::to_string(::getpid()) + ".tmp";
+  // Named so that the input method's next start removes what a killed program left.
+  const std::string temporary = target.substr(0, target.rfind('/')) + "/.kolva-phrases.tmp." +
+                                std::to_string(::getpid()) + ".0";
   int error = 0;
   if (!platform::write_file_atomically(temporary, bytes, &error)) {
     return PhraseProblem::system(error, target);

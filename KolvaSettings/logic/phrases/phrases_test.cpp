@@ -1,9 +1,12 @@
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
 
 #include "KolvaSettings/logic/phrases/phrases_controller.h"
+#include "platform/damaged_files.h"
 #include "platform/files.h"
 #include "platform/test_folder.h"
 
@@ -118,6 +121,25 @@ TEST_F(PhrasesTest, AreAddedChangedAndRemoved) {
   controller->prompt()->act();
   EXPECT_TRUE(run_main_queue_until([&] { return controller->phrases().empty(); }, 60));
   EXPECT_EQ(file(), mark);
+}
+
+TEST(PhraseFile, LeavesNothingBehindWhenKilled) {
+  const platform::TestFolder folder;
+  ASSERT_TRUE(PhraseFile::replace(folder.path(), "old", {}, "", {}));
+  const pid_t child = ::fork();
+  if (child == 0) {
+    const auto die = [] { ::_exit(0); };
+    ::_exit(PhraseFile::replace(folder.path(), "new", "old", "", die) ? 1 : 2);
+  }
+  int status = -1;
+  ASSERT_EQ(::waitpid(child, &status, 0), child);
+  ASSERT_EQ(status, 0);
+  const auto files = [&] {
+    return std::distance(std::filesystem::directory_iterator(folder / "phrases"), {});
+  };
+  EXPECT_EQ(files(), 2);
+  mivora::remove_half_written_files(folder.path());
+  EXPECT_EQ(files(), 1);
 }
 
 TEST_F(PhrasesTest, ComeFromOtherFilesAndGoThere) {

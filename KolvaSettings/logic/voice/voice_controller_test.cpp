@@ -5,10 +5,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "KolvaSettings/logic/fakes/fake_backend.h"
+#include "KolvaSettings/logic/fakes/models_fixture.h"
 #include "formats/test_voice_model.h"
 #include "platform/files.h"
-#include "platform/test_folder.h"
 #include "protocols/speech_frame.h"
 
 namespace kolva::settings {
@@ -19,29 +18,18 @@ using mivora::voice::VoiceModel;
 constexpr VoiceModelKind kSense = VoiceModelKind::senseVoice;
 constexpr VoiceModelKind kQwen = VoiceModelKind::qwen;
 
-class VoiceControllerTest : public testing::Test {
+class VoiceControllerTest : public ModelsFixture {
  protected:
   VoiceControllerTest() {
     PackApplication application;
     application.voiceWorker = folder_ / "worker";
     application.onnxRuntime = "KolvaIME.app/Contents/Frameworks/libonnxruntime.so";
-    packs_ = std::make_shared<PackController>(
-        PackController::Parts{locator_, application, "1.0.0", nullptr, PackTrust::product()});
-    models_ = std::make_shared<ModelsController>(
-        ModelsController::Parts{model_, packs_, backend_, locator_});
-    models_->connect();
+    connect(application);
     voice_ = std::make_shared<VoiceController>(VoiceController::Parts{model_, packs_, models_});
     voice_->connect();
   }
-  ~VoiceControllerTest() override {
-    voice_->close();
-    packs_->close();
-  }
+  ~VoiceControllerTest() override { voice_->close(); }
 
-  void load() {
-    EXPECT_TRUE(run_until_finished(packs_->load()));
-    EXPECT_TRUE(run_until_finished(model_->load()));
-  }
   // The worker hears what the script lets through.
   void useWorker(const std::string& script) {
     const auto worker = std::filesystem::absolute("KolvaIME.app/Contents/Helpers/kolva-asr-worker");
@@ -59,13 +47,6 @@ class VoiceControllerTest : public testing::Test {
     EXPECT_TRUE(run_main_queue_until([this] { return !voice_->isTesting(); }, 300));
   }
 
-  const platform::TestFolder folder_;
-  std::shared_ptr<FakeBackend> backend_ = std::make_shared<FakeBackend>();
-  std::shared_ptr<ConfigModel> model_ = std::make_shared<ConfigModel>(backend_);
-  std::shared_ptr<PhraseFolderLocator> locator_ =
-      std::make_shared<FixedPhraseFolder>(folder_.path());
-  std::shared_ptr<PackController> packs_;
-  std::shared_ptr<ModelsController> models_;
   std::shared_ptr<VoiceController> voice_;
 };
 
@@ -117,6 +98,22 @@ TEST_F(VoiceControllerTest, SaysWhenAModelDoesNotWork) {
   EXPECT_EQ(shown(voice_->trialLine()), "");
   installed(kSense);  // isn't the one in use
   EXPECT_FALSE(voice_->isTesting());
+}
+
+TEST_F(VoiceControllerTest, SaysWhatAModelStillNeedsOnlyWhileThatIsSo) {
+  install_stand_in(folder_ / "local", VoiceModel::SenseVoice);
+  load();
+  const auto notes = [this] { return models_->usingHints(ModelRole::voice).size(); };
+  installed(kSense);
+  EXPECT_EQ(notes(), 1U);  // it is to be switched on
+  EXPECT_TRUE(models_->setFeature(ModelFeature::voice, true));
+  EXPECT_EQ(notes(), 0U);
+  EXPECT_TRUE(models_->setFeature(ModelFeature::voice, false));
+  EXPECT_EQ(notes(), 1U);
+  std::filesystem::remove_all(folder_ / "local");
+  EXPECT_TRUE(run_until_finished(packs_->refresh()));
+  packs_->events({PackEvent::Kind::removed, PackSubject::voice(kSense)});
+  EXPECT_EQ(notes(), 1U);  // it is to be downloaded
 }
 
 }  // namespace

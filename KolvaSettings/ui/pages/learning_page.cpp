@@ -100,7 +100,8 @@ void addPacksCard(const PageParts& parts, Page& page) {
     addButtons(
         card,
         [row, text, name = nativeLanguageName(to)] {
-          return row() ? text->tr(row()->languageName()) + "   " + name : std::string();
+          const std::string shown = row() ? text->tr(row()->languageName()) : name;
+          return shown == name ? name : shown + "   " + name;
         },
         [row, text] { return row() ? text->tr(row()->status()) : std::string(); },
         {{[row, text] { return row() ? text->tr(row()->button().title()) : std::string(); },

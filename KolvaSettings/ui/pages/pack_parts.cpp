@@ -17,7 +17,10 @@ std::optional<Question> packQuestion(const PageParts& parts) {
                       [packs] { packs->answer(true); }},
                      {text->tr("button.cancel"), [packs] { packs->answer(false); }}}};
   }
-  return {};
+  if (!packs->notice()) return {};
+  return Question{text->tr(packs->notice()->text),
+                  {{text->tr("button.ok"), [packs] { packs->dismissNotice(); }}},
+                  /*comesByItself=*/true};
 }
 
 std::optional<Question> modelsQuestion(const PageParts& parts) {
@@ -96,7 +99,7 @@ Row& addOfflineRow(const PageParts& parts, Page& page, Card& card, PackImportPla
   const auto packs = parts.packs;
   const auto text = parts.text;
   const auto choose = [packs, text, place, &page] {
-    askForFile(page.window(), text->tr("offline.pick_title"), {}, "zip",
+    askForFile(page.window(), text->tr("offline.pick_title"), {}, "zip json",
                [packs, place](const std::string& path) { packs->importPackage(path, place); });
   };
   const auto open = [address = packs->trust().offlinePackagesPage()] {

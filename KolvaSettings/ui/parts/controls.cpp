@@ -3,11 +3,20 @@
 #include <QtGui/QKeyEvent>
 #include <QtGui/QPainter>
 #include <QtGui/QWheelEvent>
+#include <QtWidgets/QAbstractItemView>
+#include <QtWidgets/QStylePainter>
+#include <algorithm>
 #include <utility>
 
 #include "KolvaSettings/ui/parts/look.h"
 
 namespace kolva::settings {
+namespace {
+
+constexpr int widestChoice = 300;  // in a row; about half of it
+constexpr int widestList = 600;    // while it is open
+
+}  // namespace
 
 Switch::Switch(QWidget* parent) : QAbstractButton(parent) {
   setCheckable(true);
@@ -51,14 +60,37 @@ void ChoiceBox::setPlain(bool isPlain) {
 }
 
 void ChoiceBox::showPopup() {
-  if (!isPlain_) QComboBox::showPopup();
+  if (isPlain_) return;
+  view()->setMinimumWidth(std::min(QComboBox::sizeHint().width(), widestList));
+  QComboBox::showPopup();
+}
+
+QSize ChoiceBox::sizeHint() const {
+  return QComboBox::sizeHint().boundedTo({widestChoice, QWIDGETSIZE_MAX});
+}
+
+QSize ChoiceBox::minimumSizeHint() const {
+  return QComboBox::minimumSizeHint().boundedTo({widestChoice, QWIDGETSIZE_MAX});
 }
 
 void ChoiceBox::paintEvent(QPaintEvent* event) {
-  if (!isPlain_) return QComboBox::paintEvent(event);
+  if (!isPlain_ && QComboBox::sizeHint().width() <= width()) return QComboBox::paintEvent(event);
+  if (!isPlain_) {
+    QStylePainter painter(this);
+    QStyleOptionComboBox option;
+    initStyleOption(&option);
+    const QRect field =
+        style()->subControlRect(QStyle::CC_ComboBox, &option, QStyle::SC_ComboBoxEditField, this);
+    option.currentText =
+        fontMetrics().elidedText(option.currentText, Qt::ElideMiddle, field.width() - 2);
+    painter.drawComplexControl(QStyle::CC_ComboBox, option);
+    painter.drawControl(QStyle::CE_ComboBoxLabel, option);
+    return;
+  }
   QPainter painter(this);
   painter.setPen(look::colors().second);
-  painter.drawText(rect(), Qt::AlignRight | Qt::AlignVCenter, currentText());
+  painter.drawText(rect(), Qt::AlignRight | Qt::AlignVCenter,
+                   fontMetrics().elidedText(currentText(), Qt::ElideMiddle, width()));
 }
 
 void ChoiceBox::keyPressEvent(QKeyEvent* event) {
@@ -71,6 +103,20 @@ void ChoiceBox::wheelEvent(QWheelEvent* event) { event->ignore(); }
 NumberBox::NumberBox(QWidget* parent) : QSpinBox(parent) { setFocusPolicy(Qt::StrongFocus); }
 
 void NumberBox::wheelEvent(QWheelEvent* event) { event->ignore(); }
+
+void setButtonEnabled(QAbstractButton* button, bool isEnabled) {
+  if (button->isEnabled() == isEnabled) return;
+  constexpr const char* neighbour = "neighbour";
+  const QWidget* const window = button->window();
+  const bool hadKeys = window->focusWidget() == button;
+  button->setEnabled(isEnabled);
+  QObject* const now = window->focusWidget();
+  if (!isEnabled) {
+    button->setProperty(neighbour, QVariant::fromValue(hadKeys ? now : nullptr));
+  } else if (now && button->property(neighbour).value<QObject*>() == now) {
+    button->setFocus();
+  }
+}
 
 void setButtonText(QAbstractButton* button, const QString& text) {
   QString plain = text;

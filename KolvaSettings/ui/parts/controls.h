@@ -31,6 +31,9 @@ class ChoiceBox : public QComboBox {
   // Shows the only choice as text.
   void setPlain(bool isPlain);
   void showPopup() override;
+  // Long choices leave room for the row's title.
+  QSize sizeHint() const override;
+  QSize minimumSizeHint() const override;
 
  protected:
   void paintEvent(QPaintEvent* event) override;
@@ -50,6 +53,10 @@ class NumberBox : public QSpinBox {
  protected:
   void wheelEvent(QWheelEvent* event) override;
 };
+
+// A button that can't be pressed for a while gets the keys back afterwards, unless the user has
+// moved on: Qt gives them to its neighbour.
+void setButtonEnabled(QAbstractButton* button, bool isEnabled);
 
 // Keeps the button's shortcut, which Qt drops when the text changes.
 void setButtonText(QAbstractButton* button, const QString& text);

@@ -43,8 +43,12 @@ class Page : public QScrollArea {
   void showEvent(QShowEvent* event) override;
   void hideEvent(QHideEvent* event) override;
   void resizeEvent(QResizeEvent* event) override;
+  bool eventFilter(QObject* object, QEvent* event) override;
 
  private:
+  void fitHeight();
+  void orderKeys();
+
   const Text title_;
   QLabel* titleLabel_;
   QWidget* column_;
@@ -54,6 +58,7 @@ class Page : public QScrollArea {
   std::vector<std::function<void()>> begins_;
   std::vector<std::function<void()>> ends_;
   int shownTarget_ = 0;
+  size_t orderedRows_ = 0;
   bool isStale_ = true;
   bool isScheduled_ = false;
 };

@@ -75,7 +75,7 @@ class PickList::Delegate : public QStyledItemDelegate {
     painter->setPen(colors.text);
     painter->drawText(upper, Qt::AlignLeft | Qt::AlignVCenter,
                       QFontMetrics(font).elidedText(QString::fromStdString(row.name),
-                                                    Qt::ElideRight, upper.width()));
+                                                    Qt::ElideMiddle, upper.width()));
   }
 
   PickList* const list_;

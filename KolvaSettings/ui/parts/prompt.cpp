@@ -20,6 +20,7 @@ namespace {
 
 constexpr int mostLines = 12;  // of a message that doesn't scroll
 constexpr QSize longMessage(440, 260);
+constexpr int shortestLine = 340;  // of a message
 
 // In place of the box's own message, which would make it higher than the screen.
 void addLongMessage(QMessageBox* box, const QString& message) {
@@ -37,13 +38,32 @@ void addLongMessage(QMessageBox* box, const QString& message) {
   layout->addItem(buttons, row + 1, column, rows, columns);
 }
 
+// The window manager's button to close a question is the way out, too.
+class CloseButton : public QObject {
+ public:
+  CloseButton(QMessageBox* box, QPushButton* wayOut) : QObject(box), wayOut_(wayOut) {
+    box->installEventFilter(this);
+  }
+  bool eventFilter(QObject*, QEvent* event) override {
+    if (event->type() != QEvent::Close || !event->spontaneous()) return false;
+    event->ignore();
+    wayOut_->click();
+    return true;
+  }
+
+ private:
+  QPushButton* const wayOut_;
+};
+
 }  // namespace
 
 QMessageBox* ask(QWidget* over, const std::string& text, std::vector<PromptButton> buttons) {
   auto* box = new QMessageBox(over);
   look::dress(box);
+  box->setWindowTitle(over->window()->windowTitle());
   box->setAttribute(Qt::WA_DeleteOnClose);
   box->setTextFormat(Qt::PlainText);
+  box->setWindowTitle(over->window()->windowTitle());
   const size_t blank = text.find("\n\n");
   box->setText(QString::fromStdString(text.substr(0, blank)));
   const QString message =
@@ -58,6 +78,7 @@ QMessageBox* ask(QWidget* over, const std::string& text, std::vector<PromptButto
     if (isWayOut) {
       box->setEscapeButton(button);
       box->setDefaultButton(button);
+      new CloseButton(box, button);
     }
     if (buttons[i].press) {
       QObject::connect(button, &QPushButton::clicked, over,
@@ -65,6 +86,12 @@ QMessageBox* ask(QWidget* over, const std::string& text, std::vector<PromptButto
     }
   }
   if (isLong) addLongMessage(box, message);
+  // A box as narrow as its title breaks a message into many short lines.
+  auto* layout = qobject_cast<QGridLayout*>(box->layout());
+  if (!message.isEmpty()) {
+    layout->addItem(new QSpacerItem(shortestLine, 0), layout->rowCount(), 0, 1,
+                    layout->columnCount());
+  }
   box->open();
   return box;
 }
@@ -85,12 +112,18 @@ class KeyShield : public QObject {
   }
 };
 
+// Several pages may ask the same question: the one that is shown does.
 class Asker : public QObject {
  public:
   Asker(QWidget* over, const Observable& object, std::function<std::optional<Question>()> question)
       : QObject(over), over_(over), question_(std::move(question)) {
     following_ = object.subscribe([this] { updateSoon(); });
+    over->installEventFilter(this);
     updateSoon();
+  }
+  bool eventFilter(QObject*, QEvent* event) override {
+    if (event->type() == QEvent::Show || event->type() == QEvent::Hide) updateSoon();
+    return false;
   }
 
  private:
@@ -104,7 +137,7 @@ class Asker : public QObject {
   }
 
   void update() {
-    const auto question = question_();
+    const auto question = over_->isVisible() ? question_() : std::nullopt;
     const std::string text = question ? question->text : "";
     if (box_ && box_->isVisible() && text == shown_) return;
     if (box_) box_->close();

@@ -35,7 +35,7 @@ struct Question {
 inline int typingMilliseconds = 500;
 
 // Asks whatever `question` gives, for as long as it does; it is asked again whenever
-// `object` changes. Ends with `over`.
+// `object` changes. Only while `over` is shown, with which it ends.
 void askWhile(QWidget* over, const Observable& object,
               std::function<std::optional<Question>()> question);
 

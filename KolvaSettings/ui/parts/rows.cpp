@@ -301,6 +301,11 @@ void Card::refresh() {
     if (wanted) first = false;
   }
   layout_->setEnabled(true);
+  // A control that shows more or less than before has told its row alone, until the next
+  // turn of the event loop. Whoever asks for the height of the card must hear it now.
+  for (Row* row : rows_) row->layout()->activate();
+  layout_->activate();
+  layout()->activate();
   setVisible(!first);
 }
 
