@@ -59,7 +59,7 @@ class EverythingInstalled {
     namespace fs = std::filesystem;
     fs::create_directories(folder_ / "glossary");
     std::vector<mivora::GlossaryEntry> words;
-    for (int i = 0; i < 20'000; ++i) {
+    for (int i = 0; i < 5'000; ++i) {
       words.push_back({"词" + std::to_string(i), "ci", {{mivora::GlossPos::noun, "word"}}});
     }
     words.push_back({"时间",

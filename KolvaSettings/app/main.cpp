@@ -23,6 +23,13 @@ bool isSet(const char* variable) {
   return value && *value;
 }
 
+// When the desktop's session ends, or somebody ends the program from outside.
+Task<void> quit(std::shared_ptr<ModelsController> models, std::shared_ptr<ConfigModel> model) {
+  auto leaving = models->cancelImport();
+  co_await leaving;
+  if (!model->finishBeforeQuit([](bool) { QApplication::quit(); })) QApplication::quit();
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -87,9 +94,7 @@ int main(int argc, char** argv) {
   window = std::make_unique<SettingsWindow>(context.parts(), closing);
   const Subscription following = model->subscribe(dress);
 
-  desktop::onEndRequest([&model] {
-    if (!model->finishBeforeQuit([](bool) { QApplication::quit(); })) QApplication::quit();
-  });
+  desktop::onEndRequest([&context] { quit(context.parts().models, context.parts().model); });
 
   start_worker(
       [staging = &context.staging(), now = std::time(nullptr)] { staging->removeStale(now); });

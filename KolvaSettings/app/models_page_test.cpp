@@ -126,7 +126,8 @@ class ModelPagesTest : public WindowTest {
     shown.show();
     for (const char* id : {"models", "voice", "learning"}) {
       ASSERT_TRUE(context.parts().router->select(id));
-      QTest::qWait(300);
+      settle();
+      settle();
       QWidget* page = shown.detailPane();
       for (const QWidget* part : page->findChildren<QWidget*>()) {
         const QWidget* parent = part->parentWidget();

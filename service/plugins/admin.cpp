@@ -116,6 +116,7 @@ void Admin::stop() {
   impl_->mailbox->changed.notify_all();
   impl_->wake.notify_all();
   if (impl_->thread.joinable()) impl_->thread.join();
+  const std::lock_guard lock(impl_->mutex);
   if (impl_->held) Impl::discard(*impl_->held);
   impl_->held.reset();
 }

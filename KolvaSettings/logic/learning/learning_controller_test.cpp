@@ -78,6 +78,9 @@ TEST_F(ModelsTest, APluginServesOnceTheUserAgreed) {
   settle();
   EXPECT_EQ(models_->plugins().size(), 2U);
   importSmart();
+  EXPECT_TRUE(run_until_finished(models_->cancelImport()));
+  EXPECT_TRUE(backend_->pluginStore.held.empty());
+  importSmart();
   backend_->pluginStore.refuses = true;
   models_->answer("replace");
   settle();

@@ -154,6 +154,8 @@ class ModelsController : public Observable, public std::enable_shared_from_this<
   // "replace" or "keep_both" for a plugin that is there already, "remove" for a removal;
   // empty leaves everything as it is.
   void answer(const std::string& choice);
+  // Leaves no import waiting for an answer when the window ends.
+  Task<void> cancelImport();
   Task<void> reload();  // has the input method look for plugins again
   Task<void> openPluginsFolder();
   bool canOpenData() const { return dataFolders_.contains(selected_); }

@@ -218,6 +218,13 @@ void ModelsController::answer(const std::string& choice) {
   }
 }
 
+Task<void> ModelsController::cancelImport() {
+  const auto self = shared_from_this();
+  if (!question_ || question_->kind != ModelsQuestion::Kind::exists) co_return;
+  auto cancelling = finishImport(*std::exchange(question_, std::nullopt), "");
+  co_await cancelling;
+}
+
 Task<void> ModelsController::finishImport(ModelsQuestion question, std::string mode) {
   const auto self = shared_from_this();
   const std::string id = question.id;

@@ -61,7 +61,9 @@ void addRole(const PageParts& parts, Card& card, ModelRole role) {
       .then([models, role, box] { box->setPlain(models->row(role).isPlain()); })
       .anchor(("model-" + name).c_str());
   if (role != ModelRole::voice) addContext(parts, card, role);
-  addRoleNotes(parts, card, role, [models, role] { return models->rowWarnings(role); });
+  if (role == ModelRole::translate || role == ModelRole::voice) {  // the others always work
+    addRoleNotes(parts, card, role, [models, role] { return models->rowWarnings(role); });
+  }
 }
 
 void addRoles(const PageParts& parts, Page& page) {
