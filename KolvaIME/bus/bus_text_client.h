@@ -72,6 +72,7 @@ class BusTextClient : public TextClient {
 
  private:
   void deleteRange(TextRange range);
+  bool isInMarkedText(const Rect& caret) const;
 
   const std::string field_;
   BusOutput* const output_;

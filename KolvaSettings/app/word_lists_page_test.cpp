@@ -178,6 +178,10 @@ TEST_F(WordListsPageTest, ManyListsAreAllShown) {
   int shown = 0;
   for (const Switch* one : window.detailPane()->findChildren<Switch*>()) shown += one->isVisible();
   EXPECT_EQ(shown, 131);
+  for (Row* row : window.detailPane()->findChildren<Row*>()) {
+    if (!row->isVisible()) continue;
+    ASSERT_GE(row->height(), row->heightForWidth(row->width()));
+  }
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <QtCore/QPointer>
 #include <QtCore/QSignalBlocker>
+#include <QtGui/QFontInfo>
 #include <QtGui/QShortcut>
 #include <QtWidgets/QHBoxLayout>
 #include <QtWidgets/QLineEdit>
@@ -50,7 +51,7 @@ QPushButton* makeButton(Sheet* sheet, Text label, std::function<void()> press,
   QObject::connect(button, &QPushButton::clicked, sheet, [press = std::move(press)] { press(); });
   sheet->then([button, label = std::move(label), enabled = std::move(enabled)] {
     setButtonText(button, asQString(label()));
-    button->setEnabled(enabled());
+    setButtonEnabled(button, enabled());
   });
   return button;
 }
@@ -85,15 +86,16 @@ Sheet* makeAddSheet(const PageParts& parts, Page& page) {
   addLabel(sheet, [add, text] {
     return text->tr(add->summary());
   })->setObjectName("new-words-summary");
-  QLabel* working = addLabel(sheet, parts.say("mac.working"));
-  sheet->then([parts, add, box, preview, working] {
+  sheet->status([add, text] {
+    return add->isAdding() ? text->tr(std::string_view("mac.working")) : std::string();
+  });
+  sheet->then([parts, add, box, preview] {
     box->setReadOnly(!add->canEdit());
     box->setAccessibleName(asQString(parts.text->tr(std::string_view("words.dialog_add"))));
     box->setContent(add->text());
     preview->setAccessibleName(asQString(parts.text->tr(std::string_view("words.preview_label"))));
     const QString rows = asQString(parts.text->tr(LocalText::lines(add->rows())));
     if (preview->toPlainText() != rows) preview->setPlainText(rows);
-    working->setVisible(add->isAdding());
   });
 
   sheet->button(parts.say("words.cancel"), close, [add] { return !add->isAdding(); })
@@ -137,6 +139,8 @@ QListWidget* makeWordList(Sheet* sheet, const PageParts& parts,
   QObject::connect(remove, &QShortcut::activated, sheet, [edit] { edit->askRemove(); });
   sheet->then([edit, list, text = parts.text] {
     const QSignalBlocker silent(list);
+    // Qt measures the font for Latin letters, which cuts Chinese ones.
+    const QSize size(0, QFontInfo(list->font()).pixelSize() * 9 / 5);
     const std::vector<LocalText> rows = edit->rows();
     const int count = static_cast<int>(rows.size());
     while (list->count() > count) delete list->takeItem(list->count() - 1);
@@ -144,6 +148,7 @@ QListWidget* makeWordList(Sheet* sheet, const PageParts& parts,
       const QString row = asQString(text->tr(rows[static_cast<size_t>(i)]));
       if (i == list->count()) list->addItem(row);
       if (list->item(i)->text() != row) list->item(i)->setText(row);
+      if (list->item(i)->sizeHint() != size) list->item(i)->setSizeHint(size);
       const bool isSelected = edit->selection().contains(i);
       if (list->item(i)->isSelected() != isSelected) list->item(i)->setSelected(isSelected);
     }

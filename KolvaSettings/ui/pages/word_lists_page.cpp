@@ -13,6 +13,23 @@ namespace {
 using Controller = std::shared_ptr<WordListsController>;
 using Kind = WordListsController::Prompt::Kind;
 
+// In one line, with places to break: a label cuts off what is longer than its width.
+std::string shownName(const WordListInfo& list) {
+  constexpr int longestPiece = 16;
+  constexpr const char* breakHere = "\u200B";
+  std::string shown;
+  int piece = 0;
+  for (const char c : oneLine(list.name)) {
+    piece = c > ' ' ? piece + 1 : 0;  // other scripts than ours break anywhere
+    if (piece > longestPiece) {
+      shown += breakHere;
+      piece = 1;
+    }
+    shown += c;
+  }
+  return shown;
+}
+
 // A list with its buttons and, at the edge, the switch.
 Row& addSwitched(Card& card, const Text& title, Text hint, std::vector<RowButton> buttons,
                  Binding<bool> binding) {
@@ -32,7 +49,7 @@ void addListRow(const PageParts& parts, Card& card,
   const Controller controller = parts.words;
   const auto list = [lists, place]() -> const WordListInfo& { return (*lists)[place]; };
   addSwitched(
-      card, [list] { return oneLine(list().name); },
+      card, [list] { return shownName(list()); },
       [list, text = parts.text] { return text->tr(WordListsController::detail(list())); },
       {{parts.say("wordlists.view"),
         [controller, list] { controller->showReadings(list().id); },

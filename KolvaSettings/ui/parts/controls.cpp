@@ -104,6 +104,20 @@ NumberBox::NumberBox(QWidget* parent) : QSpinBox(parent) { setFocusPolicy(Qt::St
 
 void NumberBox::wheelEvent(QWheelEvent* event) { event->ignore(); }
 
+void setButtonEnabled(QAbstractButton* button, bool isEnabled) {
+  if (button->isEnabled() == isEnabled) return;
+  constexpr const char* neighbour = "neighbour";
+  const QWidget* const window = button->window();
+  const bool hadKeys = window->focusWidget() == button;
+  button->setEnabled(isEnabled);
+  QObject* const now = window->focusWidget();
+  if (!isEnabled) {
+    button->setProperty(neighbour, QVariant::fromValue(hadKeys ? now : nullptr));
+  } else if (now && button->property(neighbour).value<QObject*>() == now) {
+    button->setFocus();
+  }
+}
+
 void setButtonText(QAbstractButton* button, const QString& text) {
   QString plain = text;
   plain.replace('&', "&&");
