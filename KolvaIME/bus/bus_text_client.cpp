@@ -80,6 +80,11 @@ void BusTextClient::setSurroundingText(std::string_view text, unsigned caret, un
   }
 }
 
+void BusTextClient::forgetSurroundingText() {
+  text_.clear();
+  selection_ = {};
+}
+
 TextRange BusTextClient::selectedRange() {
   if (marked_) return {markedAt_ + marked_->cursor, 0};
   return selection_;

@@ -104,17 +104,26 @@ NumberBox::NumberBox(QWidget* parent) : QSpinBox(parent) { setFocusPolicy(Qt::St
 
 void NumberBox::wheelEvent(QWheelEvent* event) { event->ignore(); }
 
-void setButtonEnabled(QAbstractButton* button, bool isEnabled) {
-  if (button->isEnabled() == isEnabled) return;
-  constexpr const char* neighbour = "neighbour";
-  const QWidget* const window = button->window();
-  const bool hadKeys = window->focusWidget() == button;
-  button->setEnabled(isEnabled);
-  QObject* const now = window->focusWidget();
-  if (!isEnabled) {
-    button->setProperty(neighbour, QVariant::fromValue(hadKeys ? now : nullptr));
-  } else if (now && button->property(neighbour).value<QObject*>() == now) {
-    button->setFocus();
+void setControlEnabled(QWidget* control, bool isEnabled) {
+  if (control->isEnabled() == isEnabled) return;
+  // Of the window: whom the keys belong to, and who has them meanwhile. Only compared.
+  constexpr const char* owner = "keysOwner";
+  constexpr const char* keeper = "keysKeeper";
+  QWidget* const window = control->window();
+  const auto is = [window](const char* role, const QObject* object) {
+    return object && window->property(role).value<QObject*>() == object;
+  };
+  const auto set = [window](const char* role, QObject* object) {
+    window->setProperty(role, QVariant::fromValue(object));
+  };
+  const bool hadKeys = window->focusWidget() == control;
+  control->setEnabled(isEnabled);
+  if (!isEnabled && hadKeys) {
+    if (!is(keeper, control)) set(owner, control);
+    set(keeper, window->focusWidget());
+  } else if (isEnabled && is(owner, control) && is(keeper, window->focusWidget())) {
+    set(owner, nullptr);
+    control->setFocus();
   }
 }
 
