@@ -43,7 +43,8 @@ TEST_F(SkinPageTest, AChosenSkinIsWornAtOnce) {
   press("skin-use", 0);
   EXPECT_EQ(model().string("skin"), "blue");
   EXPECT_EQ(model().string("theme"), "moon_dark");
-  EXPECT_TRUE(rows()[2].isUsed);
+  EXPECT_TRUE(rows()[2].inUse);
+  EXPECT_FALSE(window.findChild<Row*>("skin-use")->findChild<QPushButton*>()->isEnabled());
 
   QTest::mouseClick(control<Switch>("skin-follow"), Qt::LeftButton);
   settle();

@@ -15,6 +15,7 @@ FILES = {
     "messages.txt": "talk",
     "neighbours.txt": "phrase",
     "office.txt": "report",
+    "scenes.txt": "tale",
     "sounds.txt": "talk",
     "stories.txt": "tale",
     "tales.txt": "tale",

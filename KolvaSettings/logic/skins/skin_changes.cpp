@@ -181,7 +181,7 @@ void SkinController::askRemove(const std::string& id, const UIStrings& strings) 
   for (const SkinRow& row : rows(strings)) {
     if (row.id != id || !row.canDelete) continue;
     std::vector<LocalText> text = {LocalText::key("skin.delete_confirm", {row.name})};
-    if (row.isUsed) text.push_back(LocalText::key("skin.delete_in_use"));
+    if (row.isUsed()) text.push_back(LocalText::key("skin.delete_in_use"));
     note_.reset();
     selected_ = id;
     question_ = {Question::Kind::remove, id, LocalText::joined(text, "\n\n")};

@@ -113,13 +113,13 @@ std::vector<SkinRow> SkinController::rows(const UIStrings& strings) const {
     const auto tag = [&](bool applies, const char* key, Kind kind) {
       if (applies) row.tags.push_back({strings(key), kind});
     };
-    const bool isLight = !used && entry.id == modeID(false);
-    const bool isDark = !used && entry.id == modeID(true);
+    row.inUse = entry.id == used;
+    row.forLight = !used && entry.id == modeID(false);
+    row.forDark = !used && entry.id == modeID(true);
     const bool isSound = entry.ok && !entry.missing;
-    row.isUsed = entry.id == used || isLight || isDark;
-    tag(entry.id == used, "skin.tag_in_use", Kind::use);
-    tag(isLight, "skin.tag_light", Kind::use);
-    tag(isDark, "skin.tag_dark", Kind::use);
+    tag(row.inUse, "skin.tag_in_use", Kind::use);
+    tag(row.forLight, "skin.tag_light", Kind::use);
+    tag(row.forDark, "skin.tag_dark", Kind::use);
     tag(entry.isLook(), "skin.tag_builtin", Kind::plain);
     tag(entry.origin == "built-in", "skin.tag_packaged", Kind::plain);
     tag(isSound && entry.warnings > 0, "skin.tag_warnings", Kind::plain);

@@ -72,13 +72,17 @@ struct SkinReport {
 };
 
 struct SkinRow : PickRow {
-  bool isUsed = false;  // alone, or for light or dark
+  bool inUse = false;  // alone
+  bool forLight = false;
+  bool forDark = false;
   bool canUse = false;
   bool canLight = false;
   bool canDark = false;
   bool canRename = false;
   bool canDelete = false;
   std::optional<SkinColors> look;
+
+  bool isUsed() const { return inUse || forLight || forDark; }
   bool operator==(const SkinRow&) const = default;
 };
 

@@ -83,11 +83,12 @@ void addListCard(const PageParts& parts, Page& page) {
   row.anchor("skins").then(
       [skins, text, list] { list->show(skins->rows(text->strings()), skins->chosen()); });
 
-  const auto can = [skins, text](bool SkinRow::*what) {
-    return [skins, text, what] {
+  const auto can = [skins, text](bool SkinRow::*what, bool SkinRow::*isDone = nullptr) {
+    return [skins, text, what, isDone] {
       const std::string chosen = skins->chosen();
       for (const SkinRow& one : skins->rows(text->strings())) {
-        if (one.id == chosen) return one.*what && !skins->isWorking();
+        if (one.id != chosen) continue;
+        return one.*what && !(isDone && one.*isDone) && !skins->isWorking();
       }
       return false;
     };
@@ -95,11 +96,11 @@ void addListCard(const PageParts& parts, Page& page) {
   const auto follows = [skins] { return skins->isFollowing(); };
   const auto isAlone = [skins] { return !skins->isFollowing(); };
   addButtons(card, {{parts.say("skin.use"), [skins] { skins->use(skins->chosen()); },
-                     can(&SkinRow::canUse), isAlone},
+                     can(&SkinRow::canUse, &SkinRow::inUse), isAlone},
                     {parts.say("skin.use_light"), [skins] { skins->use(skins->chosen(), false); },
-                     can(&SkinRow::canLight), follows},
+                     can(&SkinRow::canLight, &SkinRow::forLight), follows},
                     {parts.say("skin.use_dark"), [skins] { skins->use(skins->chosen(), true); },
-                     can(&SkinRow::canDark), follows},
+                     can(&SkinRow::canDark, &SkinRow::forDark), follows},
                     {parts.say("skin.rename"),
                      [skins, text] { skins->startRename(skins->chosen(), text->strings()); },
                      can(&SkinRow::canRename),
@@ -118,6 +119,7 @@ void addListCard(const PageParts& parts, Page& page) {
   };
   addButtons(card,
              {{parts.say("skin.import"), import, isReady, {}},
+              {parts.say("skin.refresh"), [skins] { skins->load(); }, isReady, {}},
               {parts.say("skin.open_folder"), [skins] { skins->openSkinsFolder(); }, isReady, {}}})
       .anchor("skin-files");
 }

@@ -78,9 +78,14 @@ QPushButton:pressed { background: %2; }
 QPushButton:default { background: %5; color: white; border-color: %5; }
 QPushButton:checked { background: %5; color: white; border-color: %5; }
 QPushButton:disabled, QComboBox:disabled { color: %6; }
+QPushButton:default:disabled { background: %4; border-color: %2; }
 QComboBox { combobox-popup: 0; }
 QComboBox::drop-down { border: none; width: 24px; }
-QComboBox::down-arrow { image: url(:/symbols/%7.svg); width: 14px; height: 14px; }
+QComboBox::down-arrow { image: url(:/symbols/chevron-down-%7.svg); width: 14px; height: 14px; }
+QSpinBox { padding-right: 0; }
+QSpinBox::up-button, QSpinBox::down-button { border: none; width: 24px; }
+QSpinBox::up-arrow { image: url(:/symbols/chevron-up-%7.svg); width: 11px; height: 11px; }
+QSpinBox::down-arrow { image: url(:/symbols/chevron-down-%7.svg); width: 11px; height: 11px; }
 QComboBox QAbstractItemView {
   background: %4; border: 1px solid %2; outline: none;
   selection-background-color: %5; selection-color: white;
@@ -91,7 +96,7 @@ QScrollBar::add-line, QScrollBar::sub-line { height: 0; }
 QListView { background: transparent; border: none; outline: none; }
 )")
       .arg(c.card.name(), c.line.name(), c.sidebar.name(), c.field.name(), c.accent.name(),
-           c.off.name(), isDarkNow ? "chevron-down-dark" : "chevron-down-light");
+           c.off.name(), isDarkNow ? "dark" : "light");
 }
 
 QString sheet;
