@@ -52,13 +52,20 @@ void BusTextClient::preeditTaken() {
   markedRect_.reset();
 }
 
+// The caret runs ahead of the start of the marked text, on the same line. Elsewhere it is
+// when the line was broken, or when the old place was that of a window that has moved since.
+bool BusTextClient::isInMarkedText(const Rect& caret) const {
+  if (!markedRect_) return false;
+  const double em = std::max(caret.height, 1.0);
+  const double ahead = caret.x - markedRect_->x;
+  return std::abs(markedRect_->y - caret.y) < em / 2 && ahead > -em / 2 &&
+         ahead < em * static_cast<double>(marked_->text.size() + 1);
+}
+
 void BusTextClient::setCaretRect(const Rect& rect) {
   const bool isNews = std::exchange(isCaretRectOld_, false);
   caretRect_ = rect;
-  // The caret runs ahead of the start of the marked text, on the same line.
-  const bool sameLine =
-      markedRect_ && std::abs(markedRect_->y - rect.y) < std::max(rect.height, 1.0) / 2;
-  if (marked_ && (isNews || !sameLine)) markedRect_ = rect;
+  if (marked_ && (isNews || !isInMarkedText(rect))) markedRect_ = rect;
 }
 
 void BusTextClient::setSurroundingText(std::string_view text, unsigned caret, unsigned anchor) {
@@ -71,6 +78,11 @@ void BusTextClient::setSurroundingText(std::string_view text, unsigned caret, un
   if (loss && loss->text == text_ && loss->selection == selection_) {
     insertText(loss->letters, textRangeNotFound);
   }
+}
+
+void BusTextClient::forgetSurroundingText() {
+  text_.clear();
+  selection_ = {};
 }
 
 TextRange BusTextClient::selectedRange() {

@@ -52,6 +52,8 @@ class BusTextClient : public TextClient {
   void setCaretRect(const Rect& rect);
   // Places count characters.
   void setSurroundingText(std::string_view text, unsigned caret, unsigned anchor);
+  // The caret may stand in another text now, of which nothing is known.
+  void forgetSurroundingText();
 
   std::optional<std::string> bundleIdentifier() const override { return program_; }
   std::optional<std::string> clientIdentifier() const override { return field_; }
@@ -70,6 +72,7 @@ class BusTextClient : public TextClient {
 
  private:
   void deleteRange(TextRange range);
+  bool isInMarkedText(const Rect& caret) const;
 
   const std::string field_;
   BusOutput* const output_;

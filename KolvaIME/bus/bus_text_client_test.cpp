@@ -72,6 +72,8 @@ TEST_F(BusTextClientTest, KnowsWhereTheMarkedTextBegins) {
   EXPECT_EQ(client.lineRect(1)->x, 110);
   client.setCaretRect({20, 20, 1, 20});  // the line was broken
   EXPECT_EQ(client.lineRect(0)->x, 20);
+  client.setCaretRect({400, 20, 1, 20});  // the window had moved
+  EXPECT_EQ(client.lineRect(0)->x, 400);
 }
 
 // The letters come back into the text that they were typed into, once, and into no other.

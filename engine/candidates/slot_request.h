@@ -4,6 +4,7 @@
 // input methods that decide which of them are offered at all.
 
 #include <cstdint>
+#include <limits>
 #include <vector>
 
 #include "engine/candidates/candidate.h"
@@ -20,6 +21,8 @@ enum class PlacementPriority : int32_t {
 };
 
 struct SlotRequest {
+  static constexpr int32_t kLastOnPage = std::numeric_limits<int32_t>::max();
+
   CandidateEntry entry;
   int32_t position = 1;  // on the page, from 1
   PlacementPriority priority = PlacementPriority::english_word;

@@ -55,7 +55,10 @@ void PageMaker::add_first_page_extras(PageAssembly& work) {
   TranslationResult& page = work.page;
   std::vector<SlotRequest> requests =
       phrases_.requests(input, work.state.revision, work.config, work.method.builtin_phrases);
-  std::move(page.slot_requests.begin(), page.slot_requests.end(), std::back_inserter(requests));
+  for (SlotRequest& request : page.slot_requests) {
+    request.position = std::min(request.position, work.page_size());
+    requests.push_back(std::move(request));
+  }
   page.slot_requests.clear();
   std::optional<SlotRequest> word;
   if (work.method.english_word != 0) word = english_word_request(input, page, setup_);

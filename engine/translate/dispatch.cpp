@@ -18,9 +18,11 @@ namespace mivora {
 TranslationResult PinyinTranslator::translate(const TranslationRequest& request) {
   if (pinyin_scheme() == PinyinSchemeKind::shuangpin) return translate_shuangpin(request);
   TranslationResult result;
-  if (typo_translate(request, &result)) return result;
-  result = translate_scheme(request);
-  add_typo_correction(request, &result);
+  if (!typo_translate(request, &result)) {
+    result = translate_scheme(request);
+    add_typo_correction(request, &result);
+  }
+  add_common_word(request, &result);
   return result;
 }
 

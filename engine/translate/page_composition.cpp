@@ -21,6 +21,7 @@ using namespace pinyin_internal;
 namespace {
 
 constexpr size_t kLongInput = 4;      // syllables
+constexpr size_t kLeastAsked = 2;     // sentences, where no word has just the typed syllables
 constexpr size_t kMinAsked = 64;      // sentences, where later queries use them
 constexpr size_t kMaxFirstPaths = 8;  // before an aux code has narrowed the words
 constexpr size_t kFewSentences = 4;   // of a scorer; others are added
@@ -208,13 +209,19 @@ void PinyinTranslator::PageQuery::compose() {
   };
   const auto most = static_cast<size_t>(needed);
   const bool compose_always = aux_active || options.composition_out != nullptr;
-  if (!to_compose.empty() && (list.size() < most || compose_always || options.paging_pool)) {
+  // Longer words may fill the list, and none of them be what was typed. Of few syllables they
+  // are rather what somebody is typing.
+  const bool unanswered =
+      !whole_word && !to_compose.empty() && to_compose[0].segment->syllables.size() >= kLongInput;
+  if (!to_compose.empty() &&
+      (list.size() < most || unanswered || compose_always || options.paging_pool)) {
     if (past_deadline()) {
       note_deadline();
     } else {
       const size_t remaining = most - std::min(most, list.size());
       const size_t count = compose_always        ? std::max(remaining, kMinAsked)
                            : options.paging_pool ? kMinAsked
+                           : unanswered          ? std::max(remaining, kLeastAsked)
                                                  : remaining;
       compose_syllables(count);
     }

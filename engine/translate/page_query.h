@@ -58,6 +58,7 @@ struct PinyinTranslator::PageQuery {
   void collect_all(const IndexedFastResult& fast);
   bool has_tail() const;
   void collect_with_tail(const IndexedFastResult& fast);
+  void lower_shortened_words();
   void compose();
   void put_in_order();
   void cut_page();
@@ -113,6 +114,7 @@ struct PinyinTranslator::PageQuery {
   std::vector<Candidate> list;
   bool lookup_full = false;
   bool list_full = false;
+  bool whole_word = false;    // some word has just the typed syllables
   bool strong = false;        // some word answers the input well
   bool exact_strong = false;  // and is spelled out in full
   bool typed_spans_added = false;

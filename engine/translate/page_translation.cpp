@@ -26,6 +26,7 @@ constexpr size_t kMaxSegments = 128;  // followed of one segmentation
 constexpr size_t kMaxComposed = 8;    // segmentations to compose over
 constexpr size_t kMaxScored = 64;     // with a scorer
 constexpr int32_t kStrongScore = 45'000'000;
+constexpr int32_t kWholeWordScore = 60'000'000;  // as many syllables as were typed, none shortened
 constexpr size_t kMaxInitialsKeys = 3;
 constexpr int32_t kInitialsWords = 64;
 constexpr size_t kLongestPromoted = 12;  // typed letters
@@ -325,12 +326,36 @@ void PinyinTranslator::PageQuery::collect(const IndexedFastResult& fast) {
   } else {
     collect_all(fast);
   }
+  lower_shortened_words();
   list_full = list.size() >= static_cast<size_t>(needed);
   for (const Candidate& candidate : list) {
+    whole_word = whole_word || candidate.score >= kWholeWordScore;
     if (candidate.score < kStrongScore) continue;
     strong = true;
     exact_strong = exact_strong || spelled_out(input, candidate);
   }
+}
+
+// "zhe" also shortens 在何, but who types a row of whole syllables means these.
+void PinyinTranslator::PageQuery::lower_shortened_words() {
+  constexpr size_t kRow = 3;
+  if (shuangpin || to_compose.empty() || to_compose[0].repeated ||
+      to_compose[0].segment->syllables.size() < kRow) {
+    return;
+  }
+  const std::string letters = without_separators(input);
+  bool lowered = false;
+  for (Candidate& candidate : list) {
+    if (candidate.score < kStrongScore || candidate.score >= kWholeWordScore ||
+        letters_of(candidate.syllables).starts_with(letters)) {
+      continue;
+    }
+    candidate.score -= kWholeWordScore - kStrongScore;
+    lowered = true;
+  }
+  if (!lowered) return;
+  std::stable_sort(list.begin(), list.end(),
+                   [](const Candidate& a, const Candidate& b) { return a.score > b.score; });
 }
 
 std::vector<size_t> PinyinTranslator::PageQuery::paths_to_look_up() const {

@@ -221,8 +221,10 @@ class PinyinTranslator : public ITranslator {
                              const std::vector<const Candidate*>& candidates, bool exhaustive);
 
   // Typing mistakes.
+  bool may_correct(const std::string& input) const;
   bool typo_translate(const TranslationRequest& request, TranslationResult* result);
   void add_typo_correction(const TranslationRequest& request, TranslationResult* result);
+  void add_common_word(const TranslationRequest& request, TranslationResult* result) const;
   TranslationResult translate_typo_letters(const TranslationRequest& request,
                                            const std::string& letters);
 

@@ -11,6 +11,7 @@
 #include "engine/english/english_lexicon.h"
 #include "engine/spelling/typo_suppressions.h"
 #include "engine/translate/composer.h"
+#include "engine/translate/key_change.h"
 #include "engine/translate/page_grouping.h"
 #include "engine/translate/pinyin_translator.h"
 #include "engine/translate/typo_spellings.h"
@@ -75,86 +76,9 @@ KeyReadings read_keys(TypoSpellings* spellings, const std::string& input) {
   return keys;
 }
 
-// The keys to the left and to the right; a space where the row ends.
-std::pair<char, char> row_neighbours(char letter) {
-  constexpr std::string_view kRows = " qwertyuiop asdfghjkl zxcvbnm ";
-  const size_t i = kRows.find(letter);
-  return {kRows[i - 1], kRows[i + 1]};
-}
-
-bool are_neighbours(char a, char b) {
-  const auto [left, right] = row_neighbours(a);
-  return b == left || b == right;
-}
-
-struct Change {
-  enum Kind : uint8_t { swap, replace, remove, insert } kind;
-  char letter;  // replaced by or inserted
-  size_t position;
-
-  size_t end() const { return position + (kind == swap ? 2 : kind == remove ? 0 : 1); }
-  int32_t length_change() const { return kind == remove ? 1 : kind == insert ? -1 : 0; }
-  size_t first_touched() const { return kind == insert ? position - 1 : position; }
-  size_t last_touched() const { return kind == swap ? position + 1 : first_touched(); }
-
-  // The letter that then stands there; 0 behind the last one.
-  char letter_after(const std::string& input) const {
-    if (kind == replace || kind == insert) return letter;
-    return position + 1 < input.size() ? input[position + 1] : '\0';
-  }
-
-  // `text` may be a part of the input that starts at `start`.
-  std::string apply(std::string text, size_t start = 0) const {
-    const size_t at = position - start;
-    switch (kind) {
-      case swap:
-        std::swap(text[at], text[at + 1]);
-        break;
-      case replace:
-        text[at] = letter;
-        break;
-      case remove:
-        text.erase(at, 1);
-        break;
-      case insert:
-        text.insert(at, 1, letter);
-        break;
-    }
-    return text;
-  }
-};
-
-// Changes at or behind `first`, and never of the first letter. No two give the same
-// text.
-std::vector<Change> one_change_edits(const std::string& input, size_t first) {
-  std::vector<Change> changes;
-  const size_t size = input.size();
-  bool removed_before = false;
-  for (size_t p = 1; p < size; ++p) {
-    const char before = input[p - 1];
-    const char letter = input[p];
-    if (p + 1 < size && p + 1 >= first && letter != input[p + 1]) {
-      changes.push_back({Change::swap, 0, p});
-    }
-    if (p < first) continue;
-    const auto [left, right] = row_neighbours(letter);
-    if (left != ' ') changes.push_back({Change::replace, left, p});
-    if (right != ' ') changes.push_back({Change::replace, right, p});
-    const bool extra = letter == before || are_neighbours(before, letter) ||
-                       (p + 1 < size && are_neighbours(input[p + 1], letter));
-    const bool known = removed_before && letter == before;
-    if (extra && !known) changes.push_back({Change::remove, 0, p});
-    removed_before = extra;
-    for (char c = 'a'; c <= 'z'; ++c) {
-      if (c != before || p == std::max<size_t>(first, 1)) changes.push_back({Change::insert, c, p});
-    }
-  }
-  return changes;
-}
-
 // The stretch around a change with one syllable more on each side.
 std::pair<size_t, size_t> window_around(const std::vector<size_t>& boundaries,
-                                        const Change& change) {
+                                        const KeyChange& change) {
   const size_t last = boundaries.size() - 1;
   const size_t first_letter = std::min(change.position, boundaries[last] - 1);
   const size_t last_letter = std::max(first_letter + 1, change.end()) - 1;
@@ -187,7 +111,7 @@ void spelled_readings(TypoSpellings* spellings, const std::string& text, size_t 
 
 struct PinyinTranslator::Typos {
   struct Option {
-    Change change;
+    KeyChange change;
     double improvement = 0;
     int32_t syllables = 0;
     size_t distance = 0;
@@ -207,9 +131,9 @@ struct PinyinTranslator::Typos {
 
   std::vector<TypoEdit> run(TypoStep step);
   const std::vector<Start>& starts_over(size_t position);
-  Reading read(const Change& change);
-  std::vector<size_t> boundaries(const Change& change, const Reading& reading) const;
-  std::optional<Option> judge(const Change& change, const Reading& reading, TypoStep step);
+  Reading read(const KeyChange& change);
+  std::vector<size_t> boundaries(const KeyChange& change, const Reading& reading) const;
+  std::optional<Option> judge(const KeyChange& change, const Reading& reading, TypoStep step);
   size_t finished_end() const;
   std::optional<double> score(const std::string& text);
 
@@ -223,13 +147,15 @@ struct PinyinTranslator::Typos {
   size_t starts_of = 0;
 };
 
+bool PinyinTranslator::may_correct(const std::string& input) const {
+  return typo_correction_enabled_ && dict_ != nullptr && pinyin_ != nullptr &&
+         pinyin_->kind() == PinyinSchemeKind::full_pinyin && input.size() >= kShortestInput &&
+         is_indexable_key(input) && !dict_->typo_suppressions()->contains(input);
+}
+
 std::vector<TypoEdit> PinyinTranslator::typo_edits(const std::string& input, TypoStep step,
                                                    const QueryBudget* budget) {
-  if (!typo_correction_enabled_ || dict_ == nullptr || pinyin_ == nullptr ||
-      pinyin_->kind() != PinyinSchemeKind::full_pinyin || input.size() < kShortestInput ||
-      !is_indexable_key(input) || dict_->typo_suppressions()->contains(input)) {
-    return {};
-  }
+  if (!may_correct(input)) return {};
   if (typo_spellings_ == nullptr || !typo_spellings_->made_for(pinyin_, policy_)) {
     typo_spellings_ = std::make_shared<TypoSpellings>(pinyin_, policy_);
   }
@@ -264,12 +190,12 @@ std::vector<TypoEdit> PinyinTranslator::Typos::run(TypoStep step) {
   // Mistakes near the place where reading breaks off, or where the user types, are likeliest.
   const size_t reference = whole ? keys.furthest : input.size();
   // A wrong letter may still have fitted the syllable before.
-  std::vector<Change> changes = one_change_edits(input, whole ? keys.previous[reference] + 1 : 1);
+  std::vector<KeyChange> changes = key_changes(input, whole ? keys.previous[reference] + 1 : 1);
   std::stable_sort(changes.begin(), changes.end(),
-                   [](const Change& a, const Change& b) { return a.position > b.position; });
+                   [](const KeyChange& a, const KeyChange& b) { return a.position > b.position; });
   std::vector<Option> options;
   uint64_t step_count = 0;
-  for (const Change& change : changes) {
+  for (const KeyChange& change : changes) {
     if (deadline.passed_at(step_count++)) break;
     const Reading reading = read(change);
     if (reading.syllables == kUnreadable) continue;
@@ -294,14 +220,7 @@ std::vector<TypoEdit> PinyinTranslator::Typos::run(TypoStep step) {
   if (options.size() > (whole ? 2 : 1)) options.resize(whole ? 2 : 1);
   std::vector<TypoEdit> edits;
   for (const Option& option : options) {
-    const Change& change = option.change;
-    TypoEdit& edit = edits.emplace_back();
-    edit.input = change.apply(input);
-    edit.start = change.position;
-    edit.end = change.end();
-    edit.length_change = change.length_change();
-    edit.positions.push_back(change.first_touched());
-    if (change.kind == Change::swap) edit.positions.push_back(change.last_touched());
+    edits.push_back(option.change.edit(input));
   }
   return edits;
 }
@@ -324,7 +243,7 @@ const std::vector<PinyinTranslator::Typos::Start>& PinyinTranslator::Typos::star
 
 // One syllable reaches over the change, or two meet between the letters of a swap; what comes
 // before and behind is known.
-PinyinTranslator::Typos::Reading PinyinTranslator::Typos::read(const Change& change) {
+PinyinTranslator::Typos::Reading PinyinTranslator::Typos::read(const KeyChange& change) {
   const size_t start = change.position;
   const size_t end = change.end();
   const auto rest = [&](size_t position) { return keys.rest[position + change.length_change()]; };
@@ -356,14 +275,14 @@ PinyinTranslator::Typos::Reading PinyinTranslator::Typos::read(const Change& cha
       const size_t to = from.position + length;
       if (to >= end && to > start)
         consider(keys.front[from.position] + 1 + rest(to), from.position, to);
-      if (change.kind == Change::swap && to == start + 1) meet(from.position);
+      if (change.kind == KeyChange::swap && to == start + 1) meet(from.position);
     });
   }
   return best;
 }
 
 // Where its syllables start and end, in the changed input.
-std::vector<size_t> PinyinTranslator::Typos::boundaries(const Change& change,
+std::vector<size_t> PinyinTranslator::Typos::boundaries(const KeyChange& change,
                                                         const Reading& reading) const {
   std::vector<size_t> found;
   for (size_t i = reading.start; i != 0; i = keys.previous[i]) found.push_back(i);
@@ -382,7 +301,7 @@ std::vector<size_t> PinyinTranslator::Typos::boundaries(const Change& change,
 
 // Nothing when the change is not worth offering.
 std::optional<PinyinTranslator::Typos::Option> PinyinTranslator::Typos::judge(
-    const Change& change, const Reading& reading, TypoStep step) {
+    const KeyChange& change, const Reading& reading, TypoStep step) {
   // What the most frequent word there can be is worth.
   const double highest =
       static_cast<double>(word_score(std::numeric_limits<int32_t>::max())) / 1000;

@@ -3,9 +3,12 @@
 
 #include <algorithm>
 #include <iterator>
+#include <optional>
 #include <utility>
 
+#include "engine/dict/dict.h"
 #include "engine/dict/reading.h"
+#include "engine/translate/key_change.h"
 #include "engine/translate/page_cutting.h"
 #include "engine/translate/pinyin_translator.h"
 #include "engine/translate/typed_reading_matcher.h"
@@ -17,6 +20,19 @@ using namespace pinyin_internal;
 namespace {
 
 constexpr int32_t kAskedOfCorrected = 12;
+constexpr int32_t kPlace = 2;              // on the page, from 1
+constexpr size_t kLongestCommonWord = 16;  // in letters
+constexpr int32_t kWordsOfSameLetters = 4;
+constexpr double kCommonWeight = 20'000;  // one of some 5,000 words
+constexpr double kMuchCommoner = 10;      // than the words that the letters spell
+
+// How often a finger slips like this, compared with the likeliest slips.
+double likelihood(const KeyChange& change, const std::string& typed) {
+  const size_t p = change.position;
+  if (change.kind == KeyChange::insert) return 0.5;
+  const bool touched_beside = change.kind == KeyChange::remove && typed[p] != typed[p - 1];
+  return touched_beside ? 0.2 : 1;
+}
 
 // Makes a candidate for the corrected letters stand for the typed ones. False when
 // it does not reach over the correction, or the letters only hint at its reading.
@@ -126,7 +142,6 @@ bool PinyinTranslator::typo_translate(const TranslationRequest& request,
 // For letters that can be read, but read much better with one change.
 void PinyinTranslator::add_typo_correction(const TranslationRequest& request,
                                            TranslationResult* result) {
-  constexpr int32_t kPlace = 2;  // on the page, from 1
   if ((request.aux.active && request.aux.table != nullptr) || request.pool_whole_cap > 0 ||
       request.page != 0 || request.offset != 0 || result->entries.empty()) {
     return;
@@ -146,6 +161,57 @@ void PinyinTranslator::add_typo_correction(const TranslationRequest& request,
                                      .needs_page = true});
     return;
   }
+}
+
+// For letters that are one slip of the finger away from a word that everybody uses, while
+// they spell none, or hardly ever used ones.
+void PinyinTranslator::add_common_word(const TranslationRequest& request,
+                                       TranslationResult* result) const {
+  const std::string& input = request.input;
+  if ((request.aux.active && request.aux.table != nullptr) || request.pool_whole_cap > 0 ||
+      request.page != 0 || request.offset != 0 || result->entries.empty() || !may_correct(input) ||
+      input.size() > kLongestCommonWord) {
+    return;
+  }
+  double least = kCommonWeight;
+  bool spells_word = false;
+  for (const CandidateEntry& entry : result->entries) {
+    const TextSelectionAction* action = entry.text_action();
+    if (action == nullptr || !action->corrected_positions.empty() ||
+        !covers_input(entry, input.size()) || entry.candidate.kind == kSentence) {
+      continue;
+    }
+    spells_word = true;
+    least = std::max(least, kMuchCommoner * entry.candidate.weight);
+  }
+
+  std::optional<KeyChange> slip;
+  Candidate found;
+  for (const KeyChange& change : key_changes(input, 1)) {
+    const std::string letters = change.apply(input);
+    for (Candidate& word : dict_->short_codes().lookup(letters, kWordsOfSameLetters)) {
+      const double worth = word.weight * likelihood(change, input);
+      if (worth <= least || word.code != letters || word.syllables.find(':') == std::string::npos ||
+          dict_->is_system_entry_disabled(word.text)) {
+        continue;
+      }
+      least = worth;
+      slip = change;
+      found = std::move(word);
+    }
+  }
+  if (!slip) return;
+  const TypoEdit edit = slip->edit(input);
+  FrontReadingMatchers matchers(*pinyin_, policy_, edit.input);
+  CandidateEntry entry = make_text_candidate_entry(std::move(found), edit.input.size());
+  if (!map_typo_candidate(edit, &matchers, &entry)) return;
+  // A last key too many rather begins the next word.
+  const bool goes_on = edit.start == edit.input.size();
+  result->slot_requests.push_back(
+      {.entry = std::move(entry),
+       .position = spells_word || goes_on ? SlotRequest::kLastOnPage : kPlace,
+       .priority = PlacementPriority::typo_correction,
+       .needs_page = true});
 }
 
 }  // namespace mivora

@@ -1,5 +1,6 @@
 #include "engine/spelling/typo_suppressions.h"
 #include "engine/translate/test_translator.h"
+#include "resources/make/top_n_writer.h"
 
 namespace mivora {
 namespace {
@@ -95,6 +96,39 @@ TEST_F(TypoTranslation, OffersAMuchBetterReadingInTheSecondPlace) {
   EXPECT_THAT(translator_.translate(later).slot_requests, IsEmpty());
   translator_.set_typo_threshold(60);
   EXPECT_THAT(translate("nihai").slot_requests, IsEmpty());
+}
+
+TEST_F(TypoTranslation, OffersACommonWordBehindRareOnes) {
+  open({{"wen:yi", "文艺", 9'000},
+        {"wen:yi", "瘟疫", 2'000},
+        {"wen:ti", "问题", 900'000},
+        {"wo:men", "我们", 2'000'000},
+        {"wo:meng", "我梦", 30'000},
+        {"yi:xie", "一些", 500'000},
+        {"yi:xue", "医学", 80'000}});
+  ASSERT_TRUE(kolva::resources::write_top_n_index(dict_, {}, folder_ / "x.topn.bin"));
+  ASSERT_TRUE(dict_.open_dict(folder_ / "x.dict.bin"));
+  translator_.set_dict(&dict_);
+  const struct {
+    const char* typed;
+    std::vector<std::string> offered;
+    int32_t position;
+  } cases[] = {
+      {"wenyi", {"问题"}, SlotRequest::kLastOnPage},
+      {"womne", {"我们"}, 2},
+      {"yixue", {}, 0},  // a word that is common itself
+      {"wenti", {}, 0},
+  };
+  for (const auto& slip : cases) {
+    SCOPED_TRACE(slip.typed);
+    std::vector<std::string> offered;
+    for (const SlotRequest& request : translate(slip.typed).slot_requests) {
+      offered.push_back(request.entry.candidate.text);
+      EXPECT_EQ(request.position, slip.position);
+      EXPECT_EQ(request.entry.text_action()->consumed, std::string(slip.typed).size());
+    }
+    EXPECT_EQ(offered, slip.offered);
+  }
 }
 
 }  // namespace

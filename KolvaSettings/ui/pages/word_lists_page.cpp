@@ -1,4 +1,5 @@
-#include <QtWidgets/QLayout>
+#include <QtWidgets/QBoxLayout>
+#include <QtWidgets/QProgressBar>
 
 #include "KolvaSettings/logic/texts/one_line.h"
 #include "KolvaSettings/ui/pages/pages.h"
@@ -12,6 +13,23 @@ namespace {
 
 using Controller = std::shared_ptr<WordListsController>;
 using Kind = WordListsController::Prompt::Kind;
+
+// In one line, with places to break: a label cuts off what is longer than its width.
+std::string shownName(const WordListInfo& list) {
+  constexpr int longestPiece = 16;
+  constexpr const char* breakHere = "\u200B";
+  std::string shown;
+  int piece = 0;
+  for (const char c : oneLine(list.name)) {
+    piece = c > ' ' ? piece + 1 : 0;  // other scripts than ours break anywhere
+    if (piece > longestPiece) {
+      shown += breakHere;
+      piece = 1;
+    }
+    shown += c;
+  }
+  return shown;
+}
 
 // A list with its buttons and, at the edge, the switch.
 Row& addSwitched(Card& card, const Text& title, Text hint, std::vector<RowButton> buttons,
@@ -32,7 +50,7 @@ void addListRow(const PageParts& parts, Card& card,
   const Controller controller = parts.words;
   const auto list = [lists, place]() -> const WordListInfo& { return (*lists)[place]; };
   addSwitched(
-      card, [list] { return oneLine(list().name); },
+      card, [list] { return shownName(list()); },
       [list, text = parts.text] { return text->tr(WordListsController::detail(list())); },
       {{parts.say("wordlists.view"),
         [controller, list] { controller->showReadings(list().id); },
@@ -53,22 +71,26 @@ void addLists(const PageParts& parts, Page& page) {
   Card& card = page.card(parts.say("wordlists.card"));
   card.note(parts.say("wordlists.hint")).anchor("wordlists-list");
   const auto isFree = [controller] { return !controller->isBusy(); };
-  Row& commands = addButtons(
-      card, {{parts.say("wordlists.import"),
-              [controller, text, &page] {
-                std::string endings;
-                for (const std::string_view ending : WordListOps::extensions) {
-                  endings.append(endings.empty() ? "" : " ").append(ending);
-                }
-                askForFile(
-                    page.window(), text->tr("wordlists.pick_file"), "", endings,
-                    [controller](const std::string& path) { controller->beginImport(path); });
-              },
-              isFree,
-              {}}});
-  card.progress(parts.say("mac.working"), [] { return -1.0; }).shown([controller] {
-    return controller->isBusy();
-  });
+  const auto pickFile = [controller, text, &page] {
+    std::string endings;
+    for (const std::string_view ending : WordListOps::extensions) {
+      endings.append(endings.empty() ? "" : " ").append(ending);
+    }
+    askForFile(page.window(), text->tr("wordlists.pick_file"), "", endings,
+               [controller](const std::string& path) { controller->beginImport(path); });
+  };
+  const auto workingText = [controller, text] {
+    return controller->isBusy() ? text->tr("mac.working") : std::string();
+  };
+  Row& commands =
+      addButtons(card, workingText, {}, {{parts.say("wordlists.import"), pickFile, isFree, {}}});
+  // In the same line: most imports are over before the rows below could have made room.
+  auto* working = new QProgressBar;
+  working->setRange(0, 0);
+  working->setTextVisible(false);
+  working->setFixedWidth(120);
+  qobject_cast<QBoxLayout*>(commands.control()->layout())->insertWidget(0, working);
+  commands.then([controller, working] { working->setVisible(controller->isBusy()); });
   card.note([controller, text] {
         return text->tr(controller->isLoaded() ? "wordlists.empty" : "wordlists.loading");
       })

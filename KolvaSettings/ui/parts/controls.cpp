@@ -114,6 +114,29 @@ NumberBox::NumberBox(QWidget* parent) : QSpinBox(parent) { setFocusPolicy(Qt::St
 
 void NumberBox::wheelEvent(QWheelEvent* event) { event->ignore(); }
 
+void setControlEnabled(QWidget* control, bool isEnabled) {
+  if (control->isEnabled() == isEnabled) return;
+  // Of the window: whom the keys belong to, and who has them meanwhile. Only compared.
+  constexpr const char* owner = "keysOwner";
+  constexpr const char* keeper = "keysKeeper";
+  QWidget* const window = control->window();
+  const auto is = [window](const char* role, const QObject* object) {
+    return object && window->property(role).value<QObject*>() == object;
+  };
+  const auto set = [window](const char* role, QObject* object) {
+    window->setProperty(role, QVariant::fromValue(object));
+  };
+  const bool hadKeys = window->focusWidget() == control;
+  control->setEnabled(isEnabled);
+  if (!isEnabled && hadKeys) {
+    if (!is(keeper, control)) set(owner, control);
+    set(keeper, window->focusWidget());
+  } else if (isEnabled && is(owner, control) && is(keeper, window->focusWidget())) {
+    set(owner, nullptr);
+    control->setFocus();
+  }
+}
+
 void setButtonText(QAbstractButton* button, const QString& text) {
   QString plain = text;
   plain.replace('&', "&&");

@@ -5,6 +5,8 @@
 #include <QtWidgets/QScrollBar>
 #include <QtWidgets/QVBoxLayout>
 #include <algorithm>
+#include <numeric>
+#include <utility>
 
 #include "KolvaSettings/ui/parts/look.h"
 
@@ -75,8 +77,29 @@ void Page::refreshSoon() {
 void Page::refresh() {
   isStale_ = false;
   titleLabel_->setText(QString::fromStdString(title_()));
+  const auto count = [this] {
+    return std::accumulate(cards_.begin(), cards_.end(), size_t{0},
+                           [](size_t sum, Card* card) { return sum + card->rows().size(); });
+  };
+  if (orderedRows_ == 0) orderedRows_ = count();
   for (Card* card : cards_) card->refresh();
+  const size_t old = std::exchange(orderedRows_, count());
+  if (old != orderedRows_) orderKeys();
   fitHeight();
+}
+
+// Rows that were made later would come last for the Tab key.
+void Page::orderKeys() {
+  QWidget* last = nullptr;
+  for (Card* card : cards_) {
+    for (Row* row : card->rows()) {
+      for (auto* control : row->findChildren<QWidget*>()) {
+        if (!(control->focusPolicy() & Qt::TabFocus) || control->focusProxy()) continue;
+        if (last) setTabOrder(last, control);
+        last = control;
+      }
+    }
+  }
 }
 
 void Page::fitHeight() {

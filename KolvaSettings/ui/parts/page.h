@@ -47,6 +47,7 @@ class Page : public QScrollArea {
 
  private:
   void fitHeight();
+  void orderKeys();
 
   const Text title_;
   QLabel* titleLabel_;
@@ -57,6 +58,7 @@ class Page : public QScrollArea {
   std::vector<std::function<void()>> begins_;
   std::vector<std::function<void()>> ends_;
   int shownTarget_ = 0;
+  size_t orderedRows_ = 0;
   bool isStale_ = true;
   bool isScheduled_ = false;
 };

@@ -20,6 +20,7 @@ namespace {
 
 constexpr int mostLines = 12;  // of a message that doesn't scroll
 constexpr QSize longMessage(440, 260);
+constexpr int shortestLine = 340;  // of a message
 
 // In place of the box's own message, which would make it higher than the screen.
 void addLongMessage(QMessageBox* box, const QString& message) {
@@ -59,6 +60,7 @@ class CloseButton : public QObject {
 QMessageBox* ask(QWidget* over, const std::string& text, std::vector<PromptButton> buttons) {
   auto* box = new QMessageBox(over);
   look::dress(box);
+  box->setWindowTitle(over->window()->windowTitle());
   box->setAttribute(Qt::WA_DeleteOnClose);
   box->setTextFormat(Qt::PlainText);
   box->setWindowTitle(over->window()->windowTitle());
@@ -84,6 +86,12 @@ QMessageBox* ask(QWidget* over, const std::string& text, std::vector<PromptButto
     }
   }
   if (isLong) addLongMessage(box, message);
+  // A box as narrow as its title breaks a message into many short lines.
+  auto* layout = qobject_cast<QGridLayout*>(box->layout());
+  if (!message.isEmpty()) {
+    layout->addItem(new QSpacerItem(shortestLine, 0), layout->rowCount(), 0, 1,
+                    layout->columnCount());
+  }
   box->open();
   return box;
 }

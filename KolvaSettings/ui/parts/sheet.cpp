@@ -1,6 +1,11 @@
 #include "KolvaSettings/ui/parts/sheet.h"
 
+#include <QtCore/QEvent>
+#include <QtCore/QTimer>
+#include <QtGui/QGuiApplication>
+#include <QtGui/QInputMethod>
 #include <QtWidgets/QHBoxLayout>
+#include <QtWidgets/QLabel>
 #include <QtWidgets/QPushButton>
 #include <QtWidgets/QVBoxLayout>
 
@@ -51,10 +56,16 @@ QPushButton* Sheet::button(Text label, std::function<void()> press, std::functio
   connect(button, &QPushButton::clicked, this, [press = std::move(press)] { press(); });
   updates_.push_back([button, label = std::move(label), enabled = std::move(enabled)] {
     setButtonText(button, QString::fromStdString(label()));
-    button->setEnabled(!enabled || enabled());
+    setControlEnabled(button, !enabled || enabled());
   });
   updates_.back()();
   return button;
+}
+
+void Sheet::status(Text text) {
+  auto* label = new QLabel(this);
+  buttons_->insertWidget(0, label);
+  then([label, text = std::move(text)] { label->setText(QString::fromStdString(text())); });
 }
 
 void Sheet::refresh() {
@@ -74,5 +85,28 @@ void Sheet::refresh() {
 }
 
 void Sheet::reject() { cancel_(); }
+
+bool Sheet::event(QEvent* event) {
+  switch (event->type()) {
+    // A new window gets its place, its layout and the focus in any order, and Qt tells the
+    // input method only of what changes in the field itself: the first candidates would
+    // stand elsewhere.
+    case QEvent::Move:
+    case QEvent::WindowActivate:
+      QTimer::singleShot(0, this,
+                         [] { QGuiApplication::inputMethod()->update(Qt::ImCursorRectangle); });
+      break;
+    // When a question closes together with its panel, some desktops give the keys to neither
+    // window that is left.
+    case QEvent::Hide:
+      if (QGuiApplication::applicationState() == Qt::ApplicationActive) {
+        parentWidget()->window()->activateWindow();
+      }
+      break;
+    default:
+      break;
+  }
+  return QDialog::event(event);
+}
 
 }  // namespace kolva::settings

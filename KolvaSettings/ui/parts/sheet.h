@@ -29,6 +29,9 @@ class Sheet : public QDialog {
   void add(QWidget* widget);
   QPushButton* button(Text label, std::function<void()> press, std::function<bool()> enabled = {});
 
+  // Beside the buttons, where a line that comes and goes moves nothing.
+  void status(Text text);
+
   // Runs at the end of each refresh.
   void then(std::function<void()> update);
 
@@ -36,6 +39,9 @@ class Sheet : public QDialog {
   // everything is in its place.
   void refresh();
   void reject() override;
+
+ protected:
+  bool event(QEvent* event) override;
 
  private:
   const Text title_;
