@@ -24,6 +24,7 @@ RUN_SHARE = 0.3  # a word of the same length is the better guess
 # Uses of a word in our own texts before they say as much about its neighbours as the counts.
 PRIOR = 300
 FAR_LIKELIER = 20  # two words that meet by chance are then meant, not a run that people write
+OPEN, OPEN_SHARE = "把被向从", 6  # nobody stops typing behind these: 下次吧 comes before 下次把
 SEEN = 20  # what is likely enough to be written at all
 TOGETHER = 16  # so much more often than by chance do words meet that belong together
 DISCOUNT = 0.5  # pairs seen once are mostly chance
@@ -90,10 +91,9 @@ def first_texts(words, found):
     return first
 
 
-def drop_composed(words, found, triples):
+def drop_composed(words, found, triples, rivals):
     """Drops the triples that come out of their pairs and words anyway."""
     leading = {text for text, _ in first_texts(words, found).values()}
-    rivals = collections.Counter(reading for _, reading in found)
     for triple, reading in triples:
         if rivals[reading] == 1 and leading.issuperset((*triple, triple[0] + triple[1], triple[1] + triple[2])):
             found.pop(("".join(triple), reading), None)
@@ -177,7 +177,11 @@ def main(words_path, out, counted_folder):
         likelier, chance = by_chance(words.first, words.total, reading)
         if weight < chance / FAR_LIKELIER and text != likelier:
             del found[text, reading]
-    drop_composed(words, found, triples)
+    rivals = collections.Counter(reading for _, reading in found)
+    for text, reading in found:
+        if text[-1] in OPEN and rivals[reading] > 1:
+            found[text, reading] /= OPEN_SHARE
+    drop_composed(words, found, triples, rivals)
     if len(found) > MOST:
         least = sorted(found.values())[-MOST]
         found = {run: weight for run, weight in found.items() if weight >= least}
