@@ -31,9 +31,9 @@ struct CandidatePanelTest : testing::Test {
     content.pageTotal = 3;
   }
 
-  void click(const Rect& rect) {
+  void click(const Rect& rect, Qt::MouseButton button = Qt::LeftButton) {
     const QPointF at(rect.x + rect.width / 2, rect.y + rect.height / 2);
-    QMouseEvent event(QEvent::MouseButtonPress, at, at, Qt::LeftButton, Qt::LeftButton, {});
+    QMouseEvent event(QEvent::MouseButtonPress, at, at, button, button, {});
     QCoreApplication::sendEvent(&panel->view(), &event);
   }
   void turnWheel(int angle) {
@@ -58,6 +58,7 @@ TEST_F(CandidatePanelTest, TellsWhatIsClicked) {
   panel->update(content);
   const CandidateWindowLayout& layout = panel->layout();
   click(layout.rows[1].highlightRect);
+  click(layout.rows[2].highlightRect, Qt::RightButton);
   click(layout.previousButtonRect);  // this is the first page
   click(layout.nextButtonRect);
   turnWheel(120);
