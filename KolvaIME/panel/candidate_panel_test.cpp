@@ -179,10 +179,12 @@ TEST_F(CandidatePanelTest, BelongsToTheLastOwner) {
 }
 
 TEST_F(CandidatePanelTest, TellsTheModeBelowTheCaret) {
-  PanelStatusIndicator indicator;
+  PanelStatusIndicator indicator([this] { return panel->readableLook(); });
   indicator.show("中", {100, 400, 2, 18}, 0);
   EXPECT_TRUE(indicator.badge().isVisible());
   EXPECT_EQ(indicator.badge().width(), 36);
+  EXPECT_EQ(indicator.badge().grab().toImage().pixelColor(18, 3),
+            qtColor(panel->configuredLook().background));
   EXPECT_EQ(fromQtScreen(indicator.badge().geometry()).maxY(), 400 - candidateCaretGap);
   indicator.hide();
   EXPECT_FALSE(indicator.badge().isVisible());
