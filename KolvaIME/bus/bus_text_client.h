@@ -52,6 +52,8 @@ class BusTextClient : public TextClient {
   void setCaretRect(const Rect& rect);
   // Places count characters.
   void setSurroundingText(std::string_view text, unsigned caret, unsigned anchor);
+  // The caret may stand in another text now, of which nothing is known.
+  void forgetSurroundingText();
 
   std::optional<std::string> bundleIdentifier() const override { return program_; }
   std::optional<std::string> clientIdentifier() const override { return field_; }
@@ -94,6 +96,7 @@ class BusTextClient : public TextClient {
 
   std::optional<Rect> caretRect_;
   std::optional<Rect> markedRect_;  // of the start of the marked text
+  size_t longestMarked_ = 0;        // since then; carets are told of late
   bool isCaretRectOld_ = false;     // text was committed since
 };
 

@@ -313,6 +313,9 @@ class IBusConnection::Connection : public BusOutput {
     if (!current_) return;
     const Field field = *current_;
     field.client->preeditTaken();
+    // All that tells of a way from one text field of a Qt program to another. The text there
+    // is told after its first letter.
+    if (field.keepsPreedit) field.client->forgetSurroundingText();
     events_.reset(field.name, field.client);
   }
 

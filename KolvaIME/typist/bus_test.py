@@ -203,6 +203,18 @@ def test_focus(session):
     field.do("type secret nihao ")
     expect(field.text("secret"), "nihao ")
     field.close()
+    # What stood before the caret in one field brings no space into the next.
+    field = session.field(client="QIBusInputContext")
+    field.do("type a ab")
+    field.do(f"key a {0xFF0D} 28 0")
+    field.do("type a nihao ")
+    expect(field.text(), "ab 你好")
+    field.do("type a ab")
+    field.do(f"key a {0xFF0D} 28 0")
+    field.do("move a")
+    field.do("type a nihao ")
+    expect(field.text(), "你好")
+    field.close()
 
 
 def test_crash(session):

@@ -3,6 +3,7 @@
 //
 //   field NAME CLIENT [PURPOSE]   a new field of the program CLIENT
 //   focus NAME, blur NAME
+//   move NAME                     to an empty field of the same program, as Qt tells it
 //   type NAME TEXT                characters, each pressed and released
 //   time NAME TEXT                the same, and "took N since T" for each press:
 //                                 microseconds of the monotonic clock
@@ -167,6 +168,9 @@ void run(IBusBus* bus, const std::string& line) {
     ibus_input_context_focus_out(field.context);
   } else if (command == "reset") {
     ibus_input_context_reset(field.context);
+  } else if (command == "move") {
+    ibus_input_context_reset(field.context);
+    field.text.clear();
   } else if (command == "type") {
     type(field, std::string_view(line).substr(std::min(line.size(), name.size() + 6)));
   } else if (command == "time") {

@@ -1,7 +1,6 @@
 #include "engine/composition/composition_presentation.h"
 
 #include <algorithm>
-#include <iterator>
 #include <string_view>
 
 #include "engine/candidates/text_limit.h"
@@ -55,9 +54,9 @@ class SyllableStarts {
  private:
   std::vector<size_t> given() const {
     std::vector<size_t> starts;
-    std::copy_if(options_.boundaries->begin(), options_.boundaries->end(),
-                 std::back_inserter(starts),
-                 [&](size_t start) { return start > 0 && start < input_.size(); });
+    for (const size_t start : *options_.boundaries) {
+      if (start > 0 && start < input_.size()) add_start(start, &starts);
+    }
     std::sort(starts.begin(), starts.end());
     starts.erase(std::unique(starts.begin(), starts.end()), starts.end());
     return starts;

@@ -138,6 +138,9 @@ TEST(CompositionPresentation, ShowsWhereSyllablesStart) {
 
   ASSERT_TRUE(state.enter_aux('`'));
   EXPECT_EQ(derive_composition_presentation(state, options).display_text, "我xi'huan'ma`");
+
+  options.boundaries = {{3, 5}};
+  EXPECT_EQ(derive_composition_presentation(typed("xi'anma"), options).display_text, "xi'an'ma");
 }
 
 TEST(CompositionPresentation, SplitsPinyinWhereTheCandidateDoes) {

@@ -98,23 +98,25 @@ const std::vector<CandidateEntry>& UvPages::entries_for(const CompositionState& 
 std::vector<CandidateEntry> UvPages::make_entries(const CompositionState& state) {
   const std::string& input = state.input;
   const std::string rest = input.substr(1);
+  std::vector<CandidateEntry> entries;  // codes of the user's own come first
+  for (SlotRequest& request :
+       phrases_.requests(input, state.revision, setup_.runtime->config, false)) {
+    entries.push_back(std::move(request.entry));
+  }
+
   const SymbolTable* symbols = setup_.runtime->symbols.get();
   std::vector<UvCandidate> found;
   if (input.front() == 'v') {
     found = v_mode_candidates(rest);
   } else if (rest == "u") {
-    return symbols ? all_symbol_categories(*symbols) : std::vector<CandidateEntry>();
+    if (symbols) std::ranges::move(all_symbol_categories(*symbols), std::back_inserter(entries));
+    return entries;
   } else if (rest.starts_with('u')) {
     if (symbols) found = symbols_of(*symbols, rest.substr(1));
   } else if (const std::shared_ptr<const UModeTable> table = UModeTable::shared()) {
     found = u_mode_candidates(*table, rest, kMostCharacters);
   }
 
-  std::vector<CandidateEntry> entries;  // codes of the user's own come first
-  for (SlotRequest& request :
-       phrases_.requests(input, state.revision, setup_.runtime->config, false)) {
-    entries.push_back(std::move(request.entry));
-  }
   const size_t phrases = entries.size();
   std::vector<CandidateEntry> letter_words = letter_words_spelled_in_full(input, 3);
   const size_t word_place = phrases + std::max<size_t>(letter_words.size(), 1);

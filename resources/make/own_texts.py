@@ -15,10 +15,12 @@ FILES = {
     "messages.txt": "talk",
     "neighbours.txt": "phrase",
     "office.txt": "report",
+    "reports.txt": "report",
     "scenes.txt": "tale",
     "sounds.txt": "talk",
     "stories.txt": "tale",
     "tales.txt": "tale",
+    "talk.txt": "talk",
     "work.txt": "report",
 }
 # How much one use counts.

@@ -13,6 +13,7 @@
 #include "platform/directories.h"
 #include "platform/encodings.h"
 #include "platform/files.h"
+#include "platform/free_memory.h"
 #include "vexa/onnx_runtime.h"
 
 uint64_t vexa::value_bytes(const Encoded& encoded) {
@@ -95,6 +96,7 @@ std::shared_ptr<Models> load(const LoadJob& job) {
     if (ngram->open(job.ngram_path)) {
       log_vexa("n-gram loaded from " + job.ngram_path + " (" +
                std::to_string(ngram->file_size() >> 20) + " MB)");
+      ngram->next_words("", 1);  // lists the common words now, not after a commit
       models->ngram = ngram;
     } else {
       log_vexa("no n-gram: " + job.ngram_path + " missing or not a .ngram file");
@@ -139,6 +141,7 @@ void run_loader(const LoadJob& job, ModelState::Loader* self) {
     }
   }
   models.reset();  // a model that came too late goes here, outside the lock
+  kolva::platform::return_free_memory();
   std::lock_guard lock(state.mutex);
   self->done = true;
   state.loader_done.notify_all();

@@ -16,7 +16,7 @@ using Kind = SchemeController::Question::Kind;
 // Its first line is the title.
 std::string withTitle(std::string text) {
   const size_t end = text.find('\n');
-  if (end != text.npos && text.compare(end, 2, "\n\n") != 0) text.insert(end, "\n");
+  if (end != text.npos && text.compare(end, 2, "\n\n") != 0) text.insert(end, 1, '\n');
   return text;
 }
 
