@@ -65,16 +65,26 @@ void ChoiceBox::showPopup() {
   QComboBox::showPopup();
 }
 
+// Qt would measure every choice, and twice: a list may have dozens of them.
 QSize ChoiceBox::sizeHint() const {
-  return QComboBox::sizeHint().boundedTo({widestChoice, QWIDGETSIZE_MAX});
+  constexpr int leastHeight = 14;
+  const QFontMetrics metrics = fontMetrics();
+  int width = 0;
+  for (int i = 0; i < count() && width < widestChoice; ++i) {
+    width = std::max(width, metrics.boundingRect(itemText(i)).width());
+  }
+  QStyleOptionComboBox option;
+  initStyleOption(&option);
+  const QSize text(width, std::max(metrics.height(), leastHeight) + 2);
+  return style()
+      ->sizeFromContents(QStyle::CT_ComboBox, &option, text, this)
+      .boundedTo({widestChoice, QWIDGETSIZE_MAX});
 }
 
-QSize ChoiceBox::minimumSizeHint() const {
-  return QComboBox::minimumSizeHint().boundedTo({widestChoice, QWIDGETSIZE_MAX});
-}
+QSize ChoiceBox::minimumSizeHint() const { return sizeHint(); }
 
 void ChoiceBox::paintEvent(QPaintEvent* event) {
-  if (!isPlain_ && QComboBox::sizeHint().width() <= width()) return QComboBox::paintEvent(event);
+  if (!isPlain_ && width() < widestChoice) return QComboBox::paintEvent(event);
   if (!isPlain_) {
     QStylePainter painter(this);
     QStyleOptionComboBox option;
