@@ -56,10 +56,11 @@ void BusTextClient::preeditTaken() {
 // when the line was broken, or when the old place was that of a window that has moved since.
 bool BusTextClient::isInMarkedText(const Rect& caret) const {
   if (!markedRect_) return false;
-  const double em = std::max(caret.height, 1.0);
+  constexpr double letterWidth = 24;  // of programs that don't tell the caret's height
+  const double widest = std::max(caret.height, letterWidth);
   const double ahead = caret.x - markedRect_->x;
-  return std::abs(markedRect_->y - caret.y) < em / 2 && ahead > -em / 2 &&
-         ahead < em * static_cast<double>(marked_->text.size() + 1);
+  return std::abs(markedRect_->y - caret.y) < std::max(caret.height, 1.0) / 2 &&
+         ahead > -widest / 2 && ahead < widest * static_cast<double>(longestMarked_ + 1);
 }
 
 void BusTextClient::setCaretRect(const Rect& rect) {
@@ -146,7 +147,9 @@ void BusTextClient::setMarkedText(const MarkedText& marked, TextRange) {
   if (!marked_) {
     markedAt_ = selection_.location;
     markedRect_ = caretRect_;
+    longestMarked_ = 0;
   }
+  longestMarked_ = std::max(longestMarked_, marked.text.size());
   marked_ = marked;
   output_->showPreedit(marked);
 }

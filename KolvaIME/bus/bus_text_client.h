@@ -96,6 +96,7 @@ class BusTextClient : public TextClient {
 
   std::optional<Rect> caretRect_;
   std::optional<Rect> markedRect_;  // of the start of the marked text
+  size_t longestMarked_ = 0;        // since then; carets are told of late
   bool isCaretRectOld_ = false;     // text was committed since
 };
 

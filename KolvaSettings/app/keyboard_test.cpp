@@ -48,5 +48,21 @@ TEST_F(WindowTest, SpaceAndReturnWorkASwitch) {
   }
 }
 
+TEST_F(WindowTest, AControlThatWasOffGetsTheKeysBack) {
+  QWidget panel;
+  QPushButton first(&panel), second(&panel), third(&panel);
+  panel.show();
+  first.setFocus();
+  for (QWidget* one : {&first, &second}) setControlEnabled(one, false);
+  ASSERT_EQ(panel.focusWidget(), &third);
+  for (QWidget* one : {&first, &second}) setControlEnabled(one, true);
+  EXPECT_EQ(panel.focusWidget(), &first);
+
+  setControlEnabled(&first, false);
+  third.setFocus();  // the user moved on
+  setControlEnabled(&first, true);
+  EXPECT_EQ(panel.focusWidget(), &third);
+}
+
 }  // namespace
 }  // namespace kolva::settings

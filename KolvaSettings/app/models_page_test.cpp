@@ -78,28 +78,33 @@ TEST_F(ModelsPageTest, TellsOfAPluginAndRemovesIt) {
 
 TEST_F(ModelsPageTest, OnlyThePageThatIsShownAsks) {
   const auto questions = [this] {
-    QTest::qWait(20);
     auto all = window.findChildren<QMessageBox*>();
     all.removeIf([](const QMessageBox* box) { return !box->isVisible(); });
     return all;
   };
-  for (const char* page : {"voice", "learning", "models"}) context.parts().router->select(page);
-  settle();
+  const auto asked = [&](int count) {
+    return QTest::qWaitFor([&] { return questions().size() == count; }, 30000);
+  };
+  for (const char* page : {"voice", "learning", "models"}) {
+    context.parts().router->select(page);
+    settle();
+  }
   models().select("ab");
   models().askRemove();
+  ASSERT_TRUE(asked(1));
+  settle();
   ASSERT_EQ(questions().size(), 1);
   QCloseEvent close;  // of the window manager
   QSpontaneKeyEvent::setSpontaneous(&close);
   qApp->notify(questions().front(), &close);
   EXPECT_FALSE(models().question());
-  EXPECT_TRUE(questions().isEmpty());
+  EXPECT_TRUE(asked(0));
 
   // What a package isn't good for is said, too.
   context.parts().packs->importPackage("/nowhere.zip", PackImportPlace::learning);
-  ASSERT_TRUE(QTest::qWaitFor([&] { return !questions().isEmpty(); }, 30000));
-  ASSERT_EQ(questions().size(), 1);
+  ASSERT_TRUE(asked(1));
   questions().front()->buttons().front()->click();
-  EXPECT_TRUE(questions().isEmpty());
+  EXPECT_TRUE(asked(0));
 }
 
 TEST_F(ModelsPageTest, ALengthCountsThoughTheWindowCloses) {
@@ -126,6 +131,7 @@ class ModelPagesTest : public WindowTest {
     shown.show();
     for (const char* id : {"models", "voice", "learning"}) {
       ASSERT_TRUE(context.parts().router->select(id));
+      EXPECT_TRUE(QTest::qWaitFor([this] { return context.parts().packs->ready(); }, 30000));
       settle();
       settle();
       QWidget* page = shown.detailPane();

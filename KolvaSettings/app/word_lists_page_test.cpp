@@ -147,6 +147,7 @@ TEST_F(WordListsPageTest, OwnWordsAreFoundCorrectedAndRemoved) {
                     rows->visualItemRect(rows->item(0)).center());
   auto* field = find<QLineEdit>("my-words-reading");
   EXPECT_EQ(field->text(), "ke er wa jian");
+  EXPECT_FALSE(field->inputMethodQuery(Qt::ImEnabled).toBool());
   field->selectAll();
   QTest::keyClicks(field, "ke er wa lian");
   QTest::keyClick(field, Qt::Key_Return);
@@ -182,6 +183,12 @@ TEST_F(WordListsPageTest, ManyListsAreAllShown) {
     if (!row->isVisible()) continue;
     ASSERT_GE(row->height(), row->heightForWidth(row->width()));
   }
+  // The remark, the import button, the place of a remark, the first list.
+  const auto rows = find<Row>("wordlists-list")->parent()->findChildren<Row*>();
+  auto* import = rows.at(1)->findChild<QPushButton*>();
+  import->setFocus();
+  QTest::keyClick(import, Qt::Key_Tab);
+  EXPECT_TRUE(rows.at(3)->isAncestorOf(window.focusWidget()));
 }
 
 }  // namespace

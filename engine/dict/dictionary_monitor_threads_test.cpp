@@ -34,6 +34,7 @@ class Monitor : public testing::Test {
 };
 
 TEST_F(Monitor, CallsOnceForAChangeThatHasSettled) {
+  options_.settle_ms = 500;  // two writes may lie far apart on a busy machine
   EXPECT_FALSE(monitor_.start(
       {}, [] { return true; }, options_));
   EXPECT_FALSE(start(nullptr));
@@ -46,7 +47,7 @@ TEST_F(Monitor, CallsOnceForAChangeThatHasSettled) {
   write("right after the start");
   write("and again");
   ASSERT_TRUE(calls_reach(1));
-  main_queue().run_for(100ms);
+  main_queue().run_for(700ms);
   EXPECT_EQ(calls_, 1);
 
   // Whether the callback's own change was seen yet can't be told from here, and the first

@@ -5,6 +5,7 @@ TAB, uses per 10^9 words". What stands in our own texts is added.
 """
 
 import collections
+import gc
 import gzip
 import math
 import pathlib
@@ -14,13 +15,16 @@ import sys
 import own_texts
 
 LONGEST = 6  # characters
+MOST = 1_200_000  # keeps the dictionary below 120 MB
 PROTECTED = 8000  # the weight of a word that is in everyday use
 FAR_AHEAD = 8  # 我是 is used that much more than 卧室
 WORD_SHARE = 0.9  # what a run weighs beside a word that it must not pass
 RUN_SHARE = 0.3  # a word of the same length is the better guess
 
 # Uses of a word in our own texts before they say as much about its neighbours as the counts.
-PRIOR = 5000
+PRIOR = 300
+FAR_LIKELIER = 20  # two words that meet by chance are then meant, not a run that people write
+OPEN, OPEN_SHARE = "把被向从", 6  # nobody stops typing behind these: 下次吧 comes before 下次把
 SEEN = 20  # what is likely enough to be written at all
 TOGETHER = 16  # so much more often than by chance do words meet that belong together
 DISCOUNT = 0.5  # pairs seen once are mostly chance
@@ -41,6 +45,9 @@ class Words:
                 self.readings[text] = reading
         self.total = sum(self.uses.values())
         self._costs = {text: math.log(self.total / (uses + 0.5)) for text, uses in self.uses.items()}
+
+    def reading(self, parts):
+        return ":".join(self.readings[part] for part in parts)
 
     def split(self, clause):
         """The clause in its most likely words, or nothing when a character is unknown."""
@@ -75,12 +82,26 @@ def by_chance(first, total, reading):
     return likeliest, most / total
 
 
-def read_in_full(words, found):
-    """我想念 must not stand before 我想你 for xiangni, so 我想你 is a run as well."""
+def first_texts(words, found):
+    """The text that stands first for each reading, with its weight."""
     first = dict(words.first)
     for (text, reading), weight in found.items():
         if weight > first.get(reading, ("", 0))[1]:
             first[reading] = text, weight
+    return first
+
+
+def drop_composed(words, found, triples, rivals):
+    """Drops the triples that come out of their pairs and words anyway."""
+    leading = {text for text, _ in first_texts(words, found).values()}
+    for triple, reading in triples:
+        if rivals[reading] == 1 and leading.issuperset((*triple, triple[0] + triple[1], triple[1] + triple[2])):
+            found.pop(("".join(triple), reading), None)
+
+
+def read_in_full(words, found):
+    """我想念 must not stand before 我想你 for xiangni, so 我想你 is a run as well."""
+    first = first_texts(words, found)
     for (_, reading), uses in list(found.items()):
         start, last = reading.rsplit(":", 1)
         for end in range(1, len(last)):
@@ -127,12 +148,13 @@ def own_runs(words, counted):
 
 
 def main(words_path, out, counted_folder):
+    gc.disable()  # millions of small objects, none of them in a cycle
     words = Words(words_path)
     counted = {}
     for name in ("pairs", "triples"):
         counted.update(read_counts(pathlib.Path(counted_folder) / f"{name}.tsv.gz"))
 
-    found = {}
+    found, triples = {}, []
     for runs in (counted, own_runs(words, counted)):
         for parts, weight in runs.items():
             text = "".join(parts)
@@ -140,7 +162,9 @@ def main(words_path, out, counted_folder):
                 continue
             if any(part not in words.readings for part in parts):
                 continue
-            reading = ":".join(words.readings[part] for part in parts)
+            reading = words.reading(parts)
+            if len(parts) == 3:
+                triples.append((parts, reading))
             word = words.first.get(reading, ("", 0))[1]
             if not word:
                 weight *= RUN_SHARE
@@ -151,8 +175,16 @@ def main(words_path, out, counted_folder):
     # 我试一个 is used, but whoever types its letters means 我是 and 一个.
     for (text, reading), weight in list(found.items()):
         likelier, chance = by_chance(words.first, words.total, reading)
-        if weight < chance and text != likelier:
+        if weight < chance / FAR_LIKELIER and text != likelier:
             del found[text, reading]
+    rivals = collections.Counter(reading for _, reading in found)
+    for text, reading in found:
+        if text[-1] in OPEN and rivals[reading] > 1:
+            found[text, reading] /= OPEN_SHARE
+    drop_composed(words, found, triples, rivals)
+    if len(found) > MOST:
+        least = sorted(found.values())[-MOST]
+        found = {run: weight for run, weight in found.items() if weight >= least}
     read_in_full(words, found)
     for (text, reading), weight in list(found.items()):
         # 他, 她 and 它 sound the same, and only the first is a good guess.

@@ -2,12 +2,14 @@
 
 #include <QtCore/QPointer>
 #include <QtCore/QSignalBlocker>
+#include <QtGui/QFocusEvent>
 #include <QtGui/QFontInfo>
 #include <QtGui/QShortcut>
 #include <QtWidgets/QHBoxLayout>
 #include <QtWidgets/QLineEdit>
 #include <QtWidgets/QListWidget>
 #include <QtWidgets/QPushButton>
+#include <algorithm>
 
 #include "KolvaSettings/ui/pages/pages.h"
 #include "KolvaSettings/ui/parts/controls.h"
@@ -51,7 +53,7 @@ QPushButton* makeButton(Sheet* sheet, Text label, std::function<void()> press,
   QObject::connect(button, &QPushButton::clicked, sheet, [press = std::move(press)] { press(); });
   sheet->then([button, label = std::move(label), enabled = std::move(enabled)] {
     setButtonText(button, asQString(label()));
-    setButtonEnabled(button, enabled());
+    setControlEnabled(button, enabled());
   });
   return button;
 }
@@ -117,10 +119,36 @@ Sheet* makeAddSheet(const PageParts& parts, Page& page) {
   return sheet;
 }
 
+// Its letters go past the input method, which would turn them into characters.
+class PinyinField : public QLineEdit {
+ public:
+  using QLineEdit::QLineEdit;
+
+  QVariant inputMethodQuery(Qt::InputMethodQuery query) const override {
+    return query == Qt::ImEnabled ? QVariant(false) : QLineEdit::inputMethodQuery(query);
+  }
+};
+
+// Selects a word as soon as the Tab key arrives: with the arrow keys the first one could only
+// be reached by way of the second.
+class WordList : public QListWidget {
+ public:
+  using QListWidget::QListWidget;
+
+ protected:
+  void focusInEvent(QFocusEvent* event) override {
+    QListWidget::focusInEvent(event);
+    const bool isByKey =
+        event->reason() == Qt::TabFocusReason || event->reason() == Qt::BacktabFocusReason;
+    if (!isByKey || count() == 0 || !selectedItems().isEmpty()) return;
+    setCurrentRow(std::max(currentRow(), 0), QItemSelectionModel::ClearAndSelect);
+  }
+};
+
 // The words of one page. What is selected in it is the controller's to say.
 QListWidget* makeWordList(Sheet* sheet, const PageParts& parts,
                           const std::shared_ptr<EditWordsController>& edit) {
-  auto* list = new QListWidget(sheet);
+  auto* list = new WordList(sheet);
   list->setObjectName("my-words-rows");
   list->setFixedHeight(listHeight);
   list->setUniformItemSizes(true);
@@ -193,7 +221,7 @@ Sheet* makeEditSheet(const PageParts& parts, Page& page) {
           place);
 
   QLabel* label = plainLabel(sheet);
-  auto* reading = new QLineEdit(sheet);
+  auto* reading = new PinyinField(sheet);
   reading->setObjectName("my-words-reading");
   QObject::connect(reading, &QLineEdit::textEdited, sheet,
                    [edit](const QString& typed) { edit->setReading(typed.toStdString()); });
@@ -215,7 +243,7 @@ Sheet* makeEditSheet(const PageParts& parts, Page& page) {
     working->setText(edit->isBusy() ? tr("mac.working") : "");
     label->setText(tr("words.reading"));
     reading->setAccessibleName(tr("words.reading"));
-    reading->setEnabled(edit->canSetReading());
+    setControlEnabled(reading, edit->canSetReading());
     const QString now = asQString(edit->reading());
     if (reading->text() != now) reading->setText(now);
   });

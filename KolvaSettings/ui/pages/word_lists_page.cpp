@@ -1,4 +1,5 @@
-#include <QtWidgets/QLayout>
+#include <QtWidgets/QBoxLayout>
+#include <QtWidgets/QProgressBar>
 
 #include "KolvaSettings/logic/texts/one_line.h"
 #include "KolvaSettings/ui/pages/pages.h"
@@ -70,22 +71,26 @@ void addLists(const PageParts& parts, Page& page) {
   Card& card = page.card(parts.say("wordlists.card"));
   card.note(parts.say("wordlists.hint")).anchor("wordlists-list");
   const auto isFree = [controller] { return !controller->isBusy(); };
-  Row& commands = addButtons(
-      card, {{parts.say("wordlists.import"),
-              [controller, text, &page] {
-                std::string endings;
-                for (const std::string_view ending : WordListOps::extensions) {
-                  endings.append(endings.empty() ? "" : " ").append(ending);
-                }
-                askForFile(
-                    page.window(), text->tr("wordlists.pick_file"), "", endings,
-                    [controller](const std::string& path) { controller->beginImport(path); });
-              },
-              isFree,
-              {}}});
-  card.progress(parts.say("mac.working"), [] { return -1.0; }).shown([controller] {
-    return controller->isBusy();
-  });
+  const auto pickFile = [controller, text, &page] {
+    std::string endings;
+    for (const std::string_view ending : WordListOps::extensions) {
+      endings.append(endings.empty() ? "" : " ").append(ending);
+    }
+    askForFile(page.window(), text->tr("wordlists.pick_file"), "", endings,
+               [controller](const std::string& path) { controller->beginImport(path); });
+  };
+  const auto workingText = [controller, text] {
+    return controller->isBusy() ? text->tr("mac.working") : std::string();
+  };
+  Row& commands =
+      addButtons(card, workingText, {}, {{parts.say("wordlists.import"), pickFile, isFree, {}}});
+  // In the same line: most imports are over before the rows below could have made room.
+  auto* working = new QProgressBar;
+  working->setRange(0, 0);
+  working->setTextVisible(false);
+  working->setFixedWidth(120);
+  qobject_cast<QBoxLayout*>(commands.control()->layout())->insertWidget(0, working);
+  commands.then([controller, working] { working->setVisible(controller->isBusy()); });
   card.note([controller, text] {
         return text->tr(controller->isLoaded() ? "wordlists.empty" : "wordlists.loading");
       })

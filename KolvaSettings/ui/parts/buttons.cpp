@@ -25,7 +25,7 @@ Row& addButtons(Card& card, Text title, Text hint, std::vector<RowButton> button
     QObject::connect(control, &QPushButton::clicked, &row, [press = button.press] { press(); });
     row.then([control, button = std::move(button)] {
       setButtonText(control, QString::fromStdString(button.label()));
-      setButtonEnabled(control, !button.enabled || button.enabled());
+      setControlEnabled(control, !button.enabled || button.enabled());
       control->setVisible(!button.shown || button.shown());
     });
   }

@@ -67,16 +67,26 @@ void ChoiceBox::showPopup() {
   QComboBox::showPopup();
 }
 
+// Qt would measure every choice, and twice: a list may have dozens of them.
 QSize ChoiceBox::sizeHint() const {
-  return QComboBox::sizeHint().boundedTo({widestChoice, QWIDGETSIZE_MAX});
+  constexpr int leastHeight = 14;
+  const QFontMetrics metrics = fontMetrics();
+  int width = 0;
+  for (int i = 0; i < count() && width < widestChoice; ++i) {
+    width = std::max(width, metrics.boundingRect(itemText(i)).width());
+  }
+  QStyleOptionComboBox option;
+  initStyleOption(&option);
+  const QSize text(width, std::max(metrics.height(), leastHeight) + 2);
+  return style()
+      ->sizeFromContents(QStyle::CT_ComboBox, &option, text, this)
+      .boundedTo({widestChoice, QWIDGETSIZE_MAX});
 }
 
-QSize ChoiceBox::minimumSizeHint() const {
-  return QComboBox::minimumSizeHint().boundedTo({widestChoice, QWIDGETSIZE_MAX});
-}
+QSize ChoiceBox::minimumSizeHint() const { return sizeHint(); }
 
 void ChoiceBox::paintEvent(QPaintEvent* event) {
-  if (!isPlain_ && QComboBox::sizeHint().width() <= width()) return QComboBox::paintEvent(event);
+  if (!isPlain_ && width() < widestChoice) return QComboBox::paintEvent(event);
   if (!isPlain_) {
     QStylePainter painter(this);
     QStyleOptionComboBox option;
@@ -106,17 +116,26 @@ NumberBox::NumberBox(QWidget* parent) : QSpinBox(parent) { setFocusPolicy(Qt::St
 
 void NumberBox::wheelEvent(QWheelEvent* event) { event->ignore(); }
 
-void setButtonEnabled(QAbstractButton* button, bool isEnabled) {
-  if (button->isEnabled() == isEnabled) return;
-  constexpr const char* neighbour = "neighbour";
-  const QWidget* const window = button->window();
-  const bool hadKeys = window->focusWidget() == button;
-  button->setEnabled(isEnabled);
-  QObject* const now = window->focusWidget();
-  if (!isEnabled) {
-    button->setProperty(neighbour, QVariant::fromValue(hadKeys ? now : nullptr));
-  } else if (now && button->property(neighbour).value<QObject*>() == now) {
-    button->setFocus();
+void setControlEnabled(QWidget* control, bool isEnabled) {
+  if (control->isEnabled() == isEnabled) return;
+  // Of the window: whom the keys belong to, and who has them meanwhile. Only compared.
+  constexpr const char* owner = "keysOwner";
+  constexpr const char* keeper = "keysKeeper";
+  QWidget* const window = control->window();
+  const auto is = [window](const char* role, const QObject* object) {
+    return object && window->property(role).value<QObject*>() == object;
+  };
+  const auto set = [window](const char* role, QObject* object) {
+    window->setProperty(role, QVariant::fromValue(object));
+  };
+  const bool hadKeys = window->focusWidget() == control;
+  control->setEnabled(isEnabled);
+  if (!isEnabled && hadKeys) {
+    if (!is(keeper, control)) set(owner, control);
+    set(keeper, window->focusWidget());
+  } else if (isEnabled && is(owner, control) && is(keeper, window->focusWidget())) {
+    set(owner, nullptr);
+    control->setFocus();
   }
 }
 

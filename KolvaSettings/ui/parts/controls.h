@@ -54,9 +54,9 @@ class NumberBox : public QSpinBox {
   void wheelEvent(QWheelEvent* event) override;
 };
 
-// A button that can't be pressed for a while gets the keys back afterwards, unless the user has
-// moved on: Qt gives them to its neighbour.
-void setButtonEnabled(QAbstractButton* button, bool isEnabled);
+// A control that is off for a while gets the keys back afterwards, unless the user has moved
+// on: Qt gives them to its neighbour.
+void setControlEnabled(QWidget* control, bool isEnabled);
 
 // Keeps the button's shortcut, which Qt drops when the text changes.
 void setButtonText(QAbstractButton* button, const QString& text);

@@ -2,7 +2,10 @@
 
 #include <QtCore/QEvent>
 #include <QtCore/QFile>
+#include <QtCore/QLibraryInfo>
+#include <QtCore/QLocale>
 #include <QtCore/QSet>
+#include <QtCore/QTranslator>
 #include <QtGui/QFontInfo>
 #include <QtGui/QPainter>
 #include <QtGui/QPalette>
@@ -12,6 +15,7 @@
 #include <QtWidgets/QStyleFactory>
 #include <QtWidgets/QWidget>
 #include <algorithm>
+#include <string>
 #include <utility>
 
 namespace kolva::settings::look {
@@ -149,7 +153,22 @@ bool isDark() { return isDarkNow; }
 
 const Colors& colors() { return isDarkNow ? dark : light; }
 
+// What Qt itself says, in menus of text fields and in the dialog for files.
+static void translateQt(std::string_view language) {
+  static auto* translator = new QTranslator(qApp);
+  static std::string now;
+  if (now == language) return;
+  now = language;
+  QCoreApplication::removeTranslator(translator);
+  const QLocale locale(QString::fromStdString(now));
+  const QString folder = QLibraryInfo::path(QLibraryInfo::TranslationsPath);
+  if (translator->load(locale, "qtbase", "_", folder)) {
+    QCoreApplication::installTranslator(translator);
+  }
+}
+
 void writeIn(std::string_view language) {
+  translateQt(language);
   static const QFont desktopFont = QApplication::font();
   QStringList families = desktopFont.families();
   // "Sans Serif" is no family, and a Chinese font draws “ and ” as wide as a character.

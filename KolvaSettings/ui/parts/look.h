@@ -22,7 +22,7 @@ const Colors& colors();
 // Colours, font and style of the whole application; again when light turns dark.
 void apply(QApplication& application, bool dark);
 
-// The font for texts in this language: "zh-CN".
+// The font for texts in this language, "zh-CN", and Qt's own texts in it.
 void writeIn(std::string_view language);
 
 // The style sheet, for a part of a window or for a dialog, with all that is inside. Not for

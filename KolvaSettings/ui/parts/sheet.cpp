@@ -56,7 +56,7 @@ QPushButton* Sheet::button(Text label, std::function<void()> press, std::functio
   connect(button, &QPushButton::clicked, this, [press = std::move(press)] { press(); });
   updates_.push_back([button, label = std::move(label), enabled = std::move(enabled)] {
     setButtonText(button, QString::fromStdString(label()));
-    button->setEnabled(!enabled || enabled());
+    setControlEnabled(button, !enabled || enabled());
   });
   updates_.back()();
   return button;
