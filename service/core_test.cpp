@@ -53,6 +53,18 @@ TEST_F(CoreTest, SaysWhatKeepsItFromStarting) {
                                          data_.path(), user_.path()));
 }
 
+TEST_F(CoreTest, TypesWithoutTheFilesThatCannotBeRead) {
+  const char* const files[] = {"user_pinyin.tsv", "learning_pinyin.tsv", "user_wubi.tsv",
+                               "candidate_order_wubi.tsv", "disabled_wubi.tsv"};
+  for (const char* file : files) std::filesystem::create_directory(user_ / file);
+  mivora::SessionManager& sessions = start();
+  EXPECT_EQ(type(sessions.create_session(0), "nihao ").commit_text, "你好");
+  EXPECT_NE(sessions.user_data().add_user_entry(mivora::UserDictKind::pinyin, "nihao", "拟好", ""),
+            0u);
+  core_->stop();
+  for (const char* file : files) EXPECT_TRUE(std::filesystem::is_directory(user_ / file)) << file;
+}
+
 TEST_F(CoreTest, StopsInOrderEvenWhenAStepFails) {
   std::vector<std::string> steps;
   params_.runs_background_workers = true;

@@ -19,20 +19,30 @@ std::string role_path(const DictionaryManifest& manifest, std::string_view role)
   return file ? file->full_path : std::string();
 }
 
-// `name` ends the names of the user's files: "pinyin" or "wubi".
-bool load_user_stores(Dict& dict, const std::string& name) {
-  return dict.load_candidate_preferences(user_data_path("learning_" + name + ".tsv")) &&
-         dict.load_manual_candidate_order(user_data_path("candidate_order_" + name + ".tsv")) &&
-         dict.load_disabled_system_entries(user_data_path("disabled_" + name + ".tsv"));
+// `name` ends the names of the user's files: "pinyin" or "wubi". What cannot be read is
+// left out and left alone: nobody loses typing over it, and a store without a path never
+// writes.
+void load_user_stores(Dict& dict, const std::string& name, bool words_loaded) {
+  const auto check = [&name](bool loaded, const char* file) {
+    if (loaded) return;
+    log_problem("userdata", user_data_path(file + name + ".tsv") +
+                                " cannot be read; typing goes on without it");
+  };
+  check(words_loaded, "user_");
+  check(dict.load_candidate_preferences(user_data_path("learning_" + name + ".tsv")), "learning_");
+  check(dict.load_manual_candidate_order(user_data_path("candidate_order_" + name + ".tsv")),
+        "candidate_order_");
+  check(dict.load_disabled_system_entries(user_data_path("disabled_" + name + ".tsv")),
+        "disabled_");
 }
 
 std::shared_ptr<Dict> open_pinyin(const DictionaryManifest& manifest) {
   auto dict = std::make_shared<Dict>(UserDictKind::pinyin);
-  if (!dict->open_bundle(role_path(manifest, "pinyin_dict"), user_data_path("user_pinyin.tsv"),
-                         role_path(manifest, "pinyin_idx"), role_path(manifest, "pinyin_topn")) ||
-      !load_user_stores(*dict, "pinyin")) {
-    return nullptr;
-  }
+  const bool words_loaded =
+      dict->open_bundle(role_path(manifest, "pinyin_dict"), user_data_path("user_pinyin.tsv"),
+                        role_path(manifest, "pinyin_idx"), role_path(manifest, "pinyin_topn"));
+  if (!dict->is_open()) return nullptr;
+  load_user_stores(*dict, "pinyin", words_loaded);
   // Without these two typing only loses some convenience.
   dict->fuzzy_picks()->load(user_data_path("learning_fuzzy.txt"));
   dict->typo_suppressions()->load(user_data_path("learning_typo.txt"));
@@ -41,11 +51,12 @@ std::shared_ptr<Dict> open_pinyin(const DictionaryManifest& manifest) {
 
 std::shared_ptr<Dict> open_wubi(const DictionaryManifest& manifest) {
   auto dict = std::make_shared<Dict>(UserDictKind::wubi);
-  const bool opened =
+  const bool words_loaded =
       dict->open_wubi_bundle(role_path(manifest, "wubi_dict"), user_data_path("user_wubi.tsv"),
-                             role_path(manifest, "wubi_prefix_index")) &&
-      load_user_stores(*dict, "wubi");
-  return opened ? dict : nullptr;
+                             role_path(manifest, "wubi_prefix_index"));
+  if (!dict->is_open()) return nullptr;
+  load_user_stores(*dict, "wubi", words_loaded);
+  return dict;
 }
 
 }  // namespace
