@@ -36,7 +36,10 @@ Reranker::Reranker() = default;
 Reranker::~Reranker() = default;
 
 std::unique_ptr<Session> Reranker::open_session(const std::string& file) {
-  return cpu_session(options_.model_dir + "/" + file, {options_.threads, {}}, &load_note_);
+  // The lightest model is as fast without a second copy of its weights.
+  const bool light = file == kOneGraphFiles[0];
+  return cpu_session(options_.model_dir + "/" + file,
+                     {.threads = options_.threads, .prepack = !light}, &load_note_);
 }
 
 Reranker::Reranker(const RerankerOptions& options) : options_(options) {

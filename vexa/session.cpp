@@ -90,6 +90,7 @@ Ort::SessionOptions common_options(const SessionSettings& settings) {
   options.SetGraphOptimizationLevel(ORT_ENABLE_ALL);
   options.SetLogSeverityLevel(ORT_LOGGING_LEVEL_ERROR);
   if (!settings.arena) options.DisableCpuMemArena();
+  if (!settings.prepack) options.AddConfigEntry("session.disable_prepacking", "1");
   if (!settings.optimized_path.empty()) {
     options.SetOptimizedModelFilePath(settings.optimized_path.c_str());
     options.AddConfigEntry("session.optimized_model_external_initializers_file_name", "vexa.data");

@@ -76,6 +76,7 @@ struct SessionSettings {
   int threads = 1;
   std::string optimized_path;  // where to write the optimized graph; empty: nowhere
   bool arena = true;           // keeps memory between runs; off when these differ in size
+  bool prepack = true;         // a second copy of the weights, made for speed
 };
 
 class Session {

@@ -6,10 +6,10 @@ namespace kolva::ContextReader {
 
 const std::set<std::string>& terminalBundleIdentifiers() {
   static const std::set<std::string> programs = {
-      "alacritty",   "foot",           "ghostty", "gnome-terminal-server",
-      "kgx",         "kitty",          "konsole", "ptyxis",
-      "terminator",  "tilix",          "urxvt",   "xterm",
-      "wezterm-gui", "xfce4-terminal",
+      "alacritty",  "deepin-terminal", "foot",    "ghostty",     "gnome-terminal-server",
+      "kgx",        "kitty",           "konsole", "ptyxis",      "qterminal",
+      "terminator", "tilix",           "urxvt",   "wezterm-gui", "xfce4-terminal",
+      "xterm",      "yakuake",
   };
   return programs;
 }

@@ -30,7 +30,7 @@ struct LookupTable {
   };
   std::vector<Candidate> candidates;  // of this page
   int highlighted = 0;
-  std::string note;  // under the preedit: the page, or what else there is to say
+  std::string note;  // beside them: the letters typed, and the page
   bool hasPreviousPage = false;
   bool hasNextPage = false;
 };

@@ -28,8 +28,11 @@ void LookupTableWindow::update(const CandidateWindowContent& content) {
   table_.highlighted = content.page.highlighted;
   table_.hasPreviousPage = content.pageCurrent > 1;
   table_.hasNextPage = content.pageCurrent < content.pageTotal;
+  // The letters may stand nowhere else: the field can show the candidate in their place.
+  if (content.preedit) table_.note = content.preedit->text;
   if (content.pageTotal > 1) {
-    table_.note = std::to_string(content.pageCurrent) + "/" + std::to_string(content.pageTotal);
+    if (!table_.note.empty()) table_.note += "  ";
+    table_.note += std::to_string(content.pageCurrent) + "/" + std::to_string(content.pageTotal);
   }
   if (isVisible_) bus_.showLookupTable(table_);
 }

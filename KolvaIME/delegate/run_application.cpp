@@ -90,7 +90,7 @@ struct OwnWindows {
        .displayOptions =
            [this] { return DisplayOptions{.increaseContrast = appearance.hasMoreContrast()}; }}};
   PanelCandidateWindow window{panel};
-  PanelStatusIndicator indicator;
+  PanelStatusIndicator indicator{[this] { return panel.readableLook(); }};
 };
 
 std::unique_ptr<InputBus> connectToDesktop(int argc, char** argv) {

@@ -82,26 +82,34 @@ bool CandidatePanel::isDark() const {
 
 Theme CandidatePanel::configuredLook() const { return Theme::make(style_, catalog_, isDark()); }
 
+Theme CandidatePanel::readableLook() const {
+  return configuredLook().forRendering(contrastColors());
+}
+
+DisplayOptions CandidatePanel::displayOptions() const {
+  return desktop_.displayOptions ? desktop_.displayOptions() : DisplayOptions();
+}
+
+std::optional<HighContrastPalette> CandidatePanel::contrastColors() const {
+  if (!displayOptions().increaseContrast) return {};
+  return systemColors(QGuiApplication::palette(), desktop_.isDark && desktop_.isDark());
+}
+
 Rect CandidatePanel::frame() const { return fromQtScreen(view_.geometry()); }
 
 void CandidatePanel::relayout() {
   CandidateWindowInput input = input_;
   input.screenWidth = layoutScreenWidth_ = currentScreenWidth();
 
-  const DisplayOptions options =
-      desktop_.displayOptions ? desktop_.displayOptions() : DisplayOptions();
   const Theme look = configuredLook();
-  SkinPass pass = SkinPass::make(look, style_, options,
+  SkinPass pass = SkinPass::make(look, style_, displayOptions(),
                                  {.background = pictures_ && !pictures_->background().isNull(),
                                   .icon = pictures_ && !pictures_->icon().isNull()});
   drawnSkin_ = pass.skin;
   input.preeditIcon = pass.preeditIcon;
   // What should be clear would be black.
   if (!composited_ && pass.theme.background.alpha < 255) pass.theme.background = look.background;
-  const Theme theme = pass.theme.forRendering(
-      options.increaseContrast ? std::optional(systemColors(QGuiApplication::palette(),
-                                                            desktop_.isDark && desktop_.isDark()))
-                               : std::nullopt);
+  const Theme theme = pass.theme.forRendering(contrastColors());
 
   const auto layOut = [&](const auto& fitGridRows) {
     memory_.prepare(&input, style_);

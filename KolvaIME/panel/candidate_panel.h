@@ -52,12 +52,16 @@ class CandidatePanel {
   Rect frame() const;
   // The scheme as it is configured, whatever contrast changes in the drawing.
   Theme configuredLook() const;
+  // The same with the system's colours for a person who asks for more contrast.
+  Theme readableLook() const;
 
   // For tests and pictures.
   CandidatePanelView& view() { return view_; }
   const SkinOverlays& overlays() const { return overlays_; }
 
  private:
+  DisplayOptions displayOptions() const;
+  std::optional<HighContrastPalette> contrastColors() const;
   void relayout();
   void emphasizeCursor();
   bool isDark() const;

@@ -31,9 +31,9 @@ struct CandidatePanelTest : testing::Test {
     content.pageTotal = 3;
   }
 
-  void click(const Rect& rect) {
+  void click(const Rect& rect, Qt::MouseButton button = Qt::LeftButton) {
     const QPointF at(rect.x + rect.width / 2, rect.y + rect.height / 2);
-    QMouseEvent event(QEvent::MouseButtonPress, at, at, Qt::LeftButton, Qt::LeftButton, {});
+    QMouseEvent event(QEvent::MouseButtonPress, at, at, button, button, {});
     QCoreApplication::sendEvent(&panel->view(), &event);
   }
   void turnWheel(int angle) {
@@ -58,6 +58,7 @@ TEST_F(CandidatePanelTest, TellsWhatIsClicked) {
   panel->update(content);
   const CandidateWindowLayout& layout = panel->layout();
   click(layout.rows[1].highlightRect);
+  click(layout.rows[2].highlightRect, Qt::RightButton);
   click(layout.previousButtonRect);  // this is the first page
   click(layout.nextButtonRect);
   turnWheel(120);
@@ -178,10 +179,12 @@ TEST_F(CandidatePanelTest, BelongsToTheLastOwner) {
 }
 
 TEST_F(CandidatePanelTest, TellsTheModeBelowTheCaret) {
-  PanelStatusIndicator indicator;
+  PanelStatusIndicator indicator([this] { return panel->readableLook(); });
   indicator.show("中", {100, 400, 2, 18}, 0);
   EXPECT_TRUE(indicator.badge().isVisible());
   EXPECT_EQ(indicator.badge().width(), 36);
+  EXPECT_EQ(indicator.badge().grab().toImage().pixelColor(18, 3),
+            qtColor(panel->configuredLook().background));
   EXPECT_EQ(fromQtScreen(indicator.badge().geometry()).maxY(), 400 - candidateCaretGap);
   indicator.hide();
   EXPECT_FALSE(indicator.badge().isVisible());

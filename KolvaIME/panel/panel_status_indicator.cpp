@@ -3,8 +3,10 @@
 #include <QFontMetrics>
 #include <QPainter>
 #include <algorithm>
+#include <utility>
 
 #include "KolvaIME/panel/candidate_fonts.h"
+#include "KolvaIME/panel/panel_painter.h"
 #include "KolvaIME/panel/screen_space.h"
 #include "KolvaIME/panel/x11_windows.h"
 
@@ -40,13 +42,19 @@ void PanelStatusIndicator::Badge::paintEvent(QPaintEvent* event) {
   QLabel::paintEvent(event);
 }
 
-PanelStatusIndicator::PanelStatusIndicator() {
+PanelStatusIndicator::PanelStatusIndicator(std::function<Theme()> look) : look_(std::move(look)) {
   end_.setSingleShot(true);
   end_.setInterval(displayMilliseconds);
   end_.callOnTimeout([this] { badge_.hide(); });
 }
 
 void PanelStatusIndicator::show(const std::string& text, const Rect& caretRect, int) {
+  const Theme theme = look_();
+  QPalette colors;
+  colors.setColor(QPalette::Window, qtColor(theme.background));
+  colors.setColor(QPalette::Mid, qtColor(theme.border));
+  colors.setColor(QPalette::WindowText, qtColor(theme.text));
+  badge_.setPalette(colors);
   badge_.setText(displayText(text));
   const QFontMetrics metrics(badge_.font());
   const Size size{std::max(metrics.horizontalAdvance(badge_.text()) + 20.0, 36.0),

@@ -6,7 +6,10 @@
 #include <QLabel>
 #include <QTimer>
 
+#include <functional>
+
 #include "KolvaIME/adapter/candidate_window.h"
+#include "KolvaIME/theme/theme.h"
 
 namespace kolva {
 
@@ -14,7 +17,8 @@ class PanelStatusIndicator : public StatusIndicator {
  public:
   static constexpr int displayMilliseconds = 800;
 
-  PanelStatusIndicator();
+  // `look`: of the candidate window, whose colours the badge wears.
+  explicit PanelStatusIndicator(std::function<Theme()> look);
 
   void show(const std::string& text, const Rect& caretRect, int clientWindowLevel) override;
   void hide() override;
@@ -30,6 +34,7 @@ class PanelStatusIndicator : public StatusIndicator {
     void paintEvent(QPaintEvent* event) override;
   };
 
+  const std::function<Theme()> look_;
   Badge badge_;
   QTimer end_;
 };

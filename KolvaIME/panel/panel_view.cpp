@@ -91,6 +91,7 @@ void CandidatePanelView::mouseMoveEvent(QMouseEvent* event) {
 
 // The handlers are copied: a click may replace them while it is handled.
 void CandidatePanelView::mousePressEvent(QMouseEvent* event) {
+  if (event->button() != Qt::LeftButton) return;
   const CandidateHit hit = layout_.clickAction(at(event->position()));
   const CandidateWindowHandlers now = handlers;
   const auto call = [](const auto& handler, auto argument) {

@@ -181,7 +181,7 @@ int SelfTestWindow::run(int argc, char** argv) {
   checkStar(reporter, panel, window);
   checkOwners(reporter, panel, window);
   checkCarets(reporter);
-  PanelStatusIndicator indicator;
+  PanelStatusIndicator indicator([&] { return panel.readableLook(); });
   indicator.hide();
   reporter.check(!indicator.badge().isVisible(), "the indicator panel is made");
   checkMenu(reporter);

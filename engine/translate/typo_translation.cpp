@@ -12,6 +12,7 @@
 #include "engine/translate/page_cutting.h"
 #include "engine/translate/pinyin_translator.h"
 #include "engine/translate/typed_reading_matcher.h"
+#include "engine/translate/word_score.h"
 
 namespace mivora {
 
@@ -27,7 +28,7 @@ constexpr double kCommonWeight = 20'000;  // one of some 5,000 words
 constexpr double kMuchCommoner = 10;      // than the words that the letters spell
 
 // How often a finger slips like this, compared with the likeliest slips.
-double likelihood(const KeyChange& change, const std::string& typed) {
+double frequency(const KeyChange& change, const std::string& typed) {
   const size_t p = change.position;
   if (change.kind == KeyChange::insert) return 0.5;
   const bool touched_beside = change.kind == KeyChange::remove && typed[p] != typed[p - 1];
@@ -62,6 +63,24 @@ bool same_choice(const CandidateEntry& a, const CandidateEntry& b, size_t length
   return a.candidate.text == b.candidate.text && span(a) == span(b);
 }
 
+// In thousandths of a natural logarithm.
+int64_t likelihood(const Candidate& candidate) {
+  if (candidate.learned) return 0;
+  return candidate.kind == kSentence ? candidate.model_value : word_score(candidate.weight);
+}
+
+// Whether the first candidate may be what was meant, and not a sentence pieced together from
+// the letters around a slip. People shorten single syllables too.
+bool answers(const std::vector<CandidateEntry>& entries,
+             const std::vector<CandidateEntry>& corrections, size_t length) {
+  constexpr int64_t kFarLikelier = 34'000;
+  if (entries.empty() || !covers_input(entries[0], length)) return false;
+  const Candidate& first = entries[0].candidate;
+  if (first.kind != kSentence || first.learned || first.pinned || corrections.empty()) return true;
+  const Candidate& corrected = corrections[0].candidate;
+  return corrected.text == first.text || likelihood(corrected) - likelihood(first) < kFarLikelier;
+}
+
 // Returns the place behind the last one inserted.
 size_t insert_new(std::vector<CandidateEntry> found, size_t place, size_t length,
                   std::vector<CandidateEntry>* entries) {
@@ -89,8 +108,8 @@ TranslationResult PinyinTranslator::translate_typo_letters(const TranslationRequ
   return translate_scheme(corrected);
 }
 
-// For letters that no syllables spell. Corrections follow the first candidate, if
-// there is one for the whole input.
+// For letters that no syllables spell. Corrections follow the first candidate, if that
+// may be what was meant.
 bool PinyinTranslator::typo_translate(const TranslationRequest& request,
                                       TranslationResult* result) {
   if (request.aux.active && request.aux.table != nullptr) return false;
@@ -118,7 +137,7 @@ bool PinyinTranslator::typo_translate(const TranslationRequest& request,
   }
 
   const bool more = has_more(found);
-  size_t place = !entries.empty() && covers_input(entries[0], length) ? 1 : 0;
+  size_t place = answers(entries, wholes, length) ? 1 : 0;
   place = insert_new(std::move(wholes), place, length, &entries);
   while (place < entries.size() && covers_input(entries[place], length)) ++place;
   while (place < entries.size() && !covers_input(entries[place], length)) ++place;
@@ -190,7 +209,7 @@ void PinyinTranslator::add_common_word(const TranslationRequest& request,
   for (const KeyChange& change : key_changes(input, 1)) {
     const std::string letters = change.apply(input);
     for (Candidate& word : dict_->short_codes().lookup(letters, kWordsOfSameLetters)) {
-      const double worth = word.weight * likelihood(change, input);
+      const double worth = word.weight * frequency(change, input);
       if (worth <= least || word.code != letters || word.syllables.find(':') == std::string::npos ||
           dict_->is_system_entry_disabled(word.text)) {
         continue;

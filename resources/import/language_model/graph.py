@@ -163,6 +163,23 @@ def read_clause_in_choices(graph):
     maker(graph, "ch_252").input[0] = "before_column"
 
 
+def refuse_longer_choices(graph):
+    """What is longer than the typed syllables fits as little as what is shorter."""
+    nodes = Nodes("longer_")
+    nodes.add("Sub", ["ch_235", "ch_230"], "length")
+    nodes.add("Sub", [".length", "ch_228"], "rest0")
+    nodes.add("Max", [".rest0", "s0"], "rest1")
+    nodes.add("Cast", [".rest1"], "rest", to=TensorProto.FLOAT)
+    nodes.add("Mul", [".rest", "m20"], "cost0")
+    last = maker(graph, "ch_out0")
+    nodes.add("Reshape", [".cost0", "im1"], "cost1")
+    nodes.add("Shape", [last.input[0]], "shape")
+    nodes.add("Reshape", [".cost1", ".shape"], "cost")
+    nodes.add("Add", [last.input[0], ".cost"], "sum")
+    insert_before(graph, "ch_out0", nodes)
+    maker(graph, "ch_out0").input[0] = "longer_sum"
+
+
 def read_clause_in_sentences(graph):
     nodes = Nodes("begun_")
     nodes.add_first_end("sl_1")
@@ -279,6 +296,7 @@ def main(source, counted, folder):
     whole.constant("kept", np.array([KEPT], np.int64))
     whole.constant("z3", np.zeros(3, np.int64))
     read_clause_in_choices(whole.choices)
+    refuse_longer_choices(whole.choices)
     read_clause_in_sentences(whole.sentences)
     begin_steps_with_clause(whole.steps)
     offer_next_words(whole, rows_of, counted, out)
