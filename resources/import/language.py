@@ -3,7 +3,9 @@
 import collections
 import math
 
-import texts
+import texts  # and the folder of cutting
+
+import cutting
 
 _NEVER = 1e-9
 LIVELY = ("talk", "tale", "phrase", "story", "essay")
@@ -26,21 +28,7 @@ class Language:
         self.shares.update(shares)
 
     def split(self, clause):
-        """The clause in its most likely words."""
-        length = len(clause)
-        best = [0.0] + [math.inf] * length
-        start = [0] * (length + 1)
-        for i in range(length):
-            for j in range(i + 1, min(length, i + 7) + 1):
-                cost = self._costs.get(clause[i:j])
-                if cost is not None and best[i] + cost < best[j]:
-                    best[j] = best[i] + cost
-                    start[j] = i
-        words = []
-        while length:
-            words.append(clause[start[length] : length])
-            length = start[length]
-        return words[::-1]
+        return cutting.cut(clause, self._costs)
 
     def _count(self, standard):
         seen = collections.Counter(

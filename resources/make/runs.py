@@ -12,6 +12,7 @@ import pathlib
 import re
 import sys
 
+import cutting
 import own_texts
 
 LONGEST = 6  # characters
@@ -25,6 +26,7 @@ RUN_SHARE = 0.3  # a word of the same length is the better guess
 PRIOR = 300
 FAR_LIKELIER = 20  # two words that meet by chance are then meant, not a run that people write
 OPEN, OPEN_SHARE = "把被向从", 6  # nobody stops typing behind these: 下次吧 comes before 下次把
+LEANING = frozenset("着吗吧呢啊们")  # belong to the word before: 这孩子 is meant, not 着孩子
 SEEN = 20  # what is likely enough to be written at all
 TOGETHER = 16  # so much more often than by chance do words meet that belong together
 DISCOUNT = 0.5  # pairs seen once are mostly chance
@@ -50,21 +52,7 @@ class Words:
         return ":".join(self.readings[part] for part in parts)
 
     def split(self, clause):
-        """The clause in its most likely words, or nothing when a character is unknown."""
-        length = len(clause)
-        best = [0.0] + [math.inf] * length
-        start = [0] * (length + 1)
-        for i in range(length):
-            for j in range(i + 1, min(length, i + 7) + 1):
-                cost = self._costs.get(clause[i:j])
-                if cost is not None and best[i] + cost < best[j]:
-                    best[j] = best[i] + cost
-                    start[j] = i
-        words = []
-        while length and best[-1] < math.inf:
-            words.append(clause[start[length] : length])
-            length = start[length]
-        return words[::-1]
+        return cutting.cut(clause, self._costs)
 
 
 def by_chance(first, total, reading):
@@ -160,7 +148,7 @@ def main(words_path, out, counted_folder):
             text = "".join(parts)
             if len(text) > LONGEST or text in words.readings:
                 continue
-            if any(part not in words.readings for part in parts):
+            if parts[0] in LEANING or any(part not in words.readings for part in parts):
                 continue
             reading = words.reading(parts)
             if len(parts) == 3:
@@ -179,7 +167,7 @@ def main(words_path, out, counted_folder):
             del found[text, reading]
     rivals = collections.Counter(reading for _, reading in found)
     for text, reading in found:
-        if text[-1] in OPEN and rivals[reading] > 1:
+        if len(text) > 2 and text[-1] in OPEN and rivals[reading] > 1:
             found[text, reading] /= OPEN_SHARE
     drop_composed(words, found, triples, rivals)
     if len(found) > MOST:

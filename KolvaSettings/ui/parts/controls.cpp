@@ -15,6 +15,7 @@ namespace {
 
 constexpr int widestChoice = 300;  // in a row; about half of it
 constexpr int widestList = 600;    // while it is open
+constexpr int lineHeight = 26;     // in the open list
 
 }  // namespace
 
@@ -62,6 +63,7 @@ void ChoiceBox::setPlain(bool isPlain) {
 void ChoiceBox::showPopup() {
   if (isPlain_) return;
   view()->setMinimumWidth(std::min(QComboBox::sizeHint().width(), widestList));
+  for (int i = 0; i < count(); ++i) setItemData(i, QSize(0, lineHeight), Qt::SizeHintRole);
   QComboBox::showPopup();
 }
 

@@ -91,7 +91,7 @@ QSpinBox::up-button, QSpinBox::down-button { border: none; width: 24px; }
 QSpinBox::up-arrow { image: url(:/symbols/chevron-up-%7.svg); width: 11px; height: 11px; }
 QSpinBox::down-arrow { image: url(:/symbols/chevron-down-%7.svg); width: 11px; height: 11px; }
 QComboBox QAbstractItemView {
-  background: %4; border: 1px solid %2; outline: none;
+  background: %4; border: 1px solid %2; outline: none; padding: 0 4px;
   selection-background-color: %5; selection-color: white;
 }
 QScrollBar:vertical { background: transparent; width: 10px; margin: 0; }
