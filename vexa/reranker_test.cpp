@@ -38,8 +38,8 @@ TEST(Reranker, TheShippedModelReadsTheClauseBeforeTheCaret) {
   EXPECT_GT(model->score("我喝", {"水果", "水"}, shui)[1], 0.9);  // 水果 is not what was typed
 
   const DecoderComposer composer(model, folder);
-  const auto sentences = composer.compose(
-      composer.sequence("我喝", shui, ComposeLang::Simplified), ComposeSearchOptions{8, 8, 21});
+  const auto sentences = composer.compose(composer.sequence("我喝", shui, ComposeLang::Simplified),
+                                          ComposeSearchOptions{8, 8, 21});
   ASSERT_FALSE(sentences.empty());
   EXPECT_EQ(sentences[0].text, "水");
 
