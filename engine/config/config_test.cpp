@@ -149,7 +149,12 @@ TEST(Config, TheDocumentOfTheProgramHoldsTheDefaults) {
   Config defaults;
   // Weights of the model that comes with the program.
   defaults.vexa.compose_lm_weight = shipped.vexa.compose_lm_weight;
+  defaults.vexa.model_sentence_margin = shipped.vexa.model_sentence_margin;
+  defaults.vexa.model_sentence_ngram_weight = shipped.vexa.model_sentence_ngram_weight;
+  defaults.vexa.next_ngram_weight = shipped.vexa.next_ngram_weight;
+  defaults.vexa.ngram_weight = shipped.vexa.ngram_weight;
   defaults.vexa.rank_prior_weight = shipped.vexa.rank_prior_weight;
+  defaults.vexa.sentence_score_weight = shipped.vexa.sentence_score_weight;
   defaults.vexa.threads = shipped.vexa.threads;
   reset_switch_keys(defaults);
   EXPECT_EQ(shipped.to_runtime_json(), defaults.to_runtime_json());

@@ -114,8 +114,8 @@ bool PathSearch::out_of_time() {
   return (steps_ == 1 || steps_ % kStepsPerClock == 0) && deadline_->passed();
 }
 
-bool PathSearch::run(Edges edges, uint32_t end) {
-  if (found_.size() >= kMaxPaths || !bound_positions(edges, end)) return true;
+bool PathSearch::run(Edges edges, uint32_t end, size_t most) {
+  if (found_.size() >= most || !bound_positions(edges, end)) return true;
   choices_.clear();
   open_.clear();
   if (out_of_time()) return false;
@@ -134,7 +134,7 @@ bool PathSearch::run(Edges edges, uint32_t end) {
     const uint32_t position = position_of(current.state);
     if (position == end) {
       found_.push_back(current.state);
-      if (found_.size() >= kMaxPaths) return true;
+      if (found_.size() >= most) return true;
       continue;
     }
     if (++expansions > kMaxExpansions) return true;

@@ -30,8 +30,9 @@ class PathSearch {
     states_.reserve(4096);  // what an everyday sentence takes
   }
 
-  // Adds readings of the input up to `end`. False when time ran out.
-  bool run(Edges edges, uint32_t end);
+  // Adds readings of the input up to `end` until there are `most` in all. False when time
+  // ran out.
+  bool run(Edges edges, uint32_t end, size_t most = kMaxPaths);
 
   // All that were found, ranked and without repetitions.
   std::vector<SegmentedPath> take() const;

@@ -11,6 +11,7 @@ namespace {
 constexpr char kSeparator = '\'';
 constexpr float kCompletionPrice = 0.6931472f;  // ln 2
 constexpr std::string_view kErhua = "er";
+constexpr size_t kShorterPaths = 64;  // kept free for those that stop before lone letters
 
 size_t skip_separators(std::string_view input, size_t position) {
   while (position < input.size() && input[position] == kSeparator) ++position;
@@ -109,10 +110,6 @@ SegmentResult Syllabifier::segment(std::string_view input, const QueryDeadline* 
   // Partial syllables are many and would crowd out the readings without them.
   const bool whole_first = has_partial && has_other;
 
-  PathSearch search(graph, deadline, options);
-  bool in_time =
-      (!whole_first || search.run(Edges::no_partial, furthest)) && search.run(Edges::all, furthest);
-
   // Where only lone letters lead to the end, readings that stop before them count too.
   std::vector<bool> reached(input.size() + 1);
   reached[0] = true;
@@ -122,7 +119,13 @@ SegmentResult Syllabifier::segment(std::string_view input, const QueryDeadline* 
     reached[edge.end] = true;
     furthest_syllable = std::max(furthest_syllable, edge.end);
   }
-  if (in_time && furthest_syllable > 0 && furthest_syllable < furthest) {
+  const bool stops_early = furthest_syllable > 0 && furthest_syllable < furthest;
+  const size_t most = PathSearch::kMaxPaths - (stops_early ? kShorterPaths : 0);
+
+  PathSearch search(graph, deadline, options);
+  bool in_time = (!whole_first || search.run(Edges::no_partial, furthest, most)) &&
+                 search.run(Edges::all, furthest, most);
+  if (in_time && stops_early) {
     in_time = (!whole_first || search.run(Edges::no_partial, furthest_syllable)) &&
               search.run(Edges::no_letters, furthest_syllable);
   }

@@ -116,6 +116,13 @@ TEST_F(SyllabifierTest, ReadingsThatStopBeforeALoneLetterAreOfferedToo) {
   ASSERT_THAT(paths, SizeIs(2));
   EXPECT_THAT(paths[0].syllables, ElementsAre("xi"));
   EXPECT_THAT(paths[1].syllables, ElementsAre("xi", "t"));
+
+  // Also where letters lead there in hundreds of ways.
+  ASSERT_TRUE(index.load_from_bytes(serialize_spellings_trie(
+      {{"xi", "xi", 0, 0, 0}, {"t", "t", 2, 0, 0}, {"x", "x", 2, 0, 0}, {"i", "i", 2, 0, 0}})));
+  EXPECT_THAT(
+      Syllabifier(index).segment("xixixixixixixixixit", nullptr, kPlain).paths,
+      Contains(testing::Field(&SegmentedPath::syllables, testing::AllOf(SizeIs(9), Each("xi")))));
 }
 
 TEST_F(SyllabifierTest, AReadingIsListedOnceAndTheyAreNeverTooMany) {
