@@ -108,6 +108,8 @@ class IBusConnection::Connection : public BusOutput {
     const auto count = static_cast<guint>(std::max<size_t>(table.candidates.size(), 1));
     const auto cursor = static_cast<guint>(std::max(table.highlighted, 0));
     IBusLookupTable* shown = ibus_lookup_table_new(count, cursor, table.highlighted >= 0, false);
+    ibus_lookup_table_set_orientation(
+        shown, table.isHorizontal ? IBUS_ORIENTATION_HORIZONTAL : IBUS_ORIENTATION_VERTICAL);
     for (const auto& candidate : table.candidates) {
       ibus_lookup_table_append_candidate(shown, newText(candidate.text));
       ibus_lookup_table_append_label(shown, newText(candidate.label));

@@ -30,6 +30,7 @@ struct LookupTable {
   };
   std::vector<Candidate> candidates;  // of this page
   int highlighted = 0;
+  bool isHorizontal = false;
   std::string note;  // beside them: the letters typed, and the page
   bool hasPreviousPage = false;
   bool hasNextPage = false;

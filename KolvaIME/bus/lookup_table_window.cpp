@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "KolvaIME/theme/candidate_style.h"
 #include "KolvaIME/window/candidate_rows.h"
 #include "KolvaIME/window/gloss_text.h"
 
@@ -19,8 +20,12 @@ std::string shownText(const CandidateItem& item) {
 
 }  // namespace
 
+void LookupTableWindow::configure(const CandidateStyle& style, const ThemeCatalog&) {
+  isHorizontal_ = style.orientation == CandidateOrientation::horizontal;
+}
+
 void LookupTableWindow::update(const CandidateWindowContent& content) {
-  table_ = {};
+  table_ = {.isHorizontal = isHorizontal_};
   for (const CandidateItem& item : content.page.items) {
     const int index = static_cast<int>(table_.candidates.size());
     table_.candidates.push_back({candidateLabel(index, content.letterLabels), shownText(item)});

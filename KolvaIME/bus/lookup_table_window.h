@@ -26,8 +26,8 @@ class LookupTableWindow : public ConfigurableCandidateWindow {
   void setHandlers(const std::shared_ptr<const void>& owner,
                    CandidateWindowHandlers handlers) override;
   void clearHandlers(const std::shared_ptr<const void>& owner) override;
-  // The desktop has colours of its own.
-  void configure(const CandidateStyle&, const ThemeCatalog&) override {}
+  // The desktop has fonts and colours of its own.
+  void configure(const CandidateStyle& style, const ThemeCatalog&) override;
 
   // From the bus.
   void candidateClicked(int index);
@@ -36,6 +36,7 @@ class LookupTableWindow : public ConfigurableCandidateWindow {
  private:
   InputBus& bus_;
   bool isVisible_ = false;
+  bool isHorizontal_ = false;
   LookupTable table_;
   CandidateWindowHandlers handlers_;
   std::weak_ptr<const void> owner_;
