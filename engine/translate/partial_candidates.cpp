@@ -100,7 +100,7 @@ PartialBoundaries collect_partial_boundaries(const Dict& dict, const std::string
   size_t taken = 0;
   for (const SegmentedPath& path : paths) {
     if (any_whole && !path_consumes_entire_input(input, path)) continue;
-    const size_t most = any_whole ? path.syllables.size() - 1 : readable_syllables(path);
+    size_t most = any_whole ? path.syllables.size() - 1 : readable_syllables(path);
     if (most == 0) continue;
     const PathMatchTier tier = classify_path(path);
     if (strict && tier != PathMatchTier::Exact && tier != PathMatchTier::Fuzzy) continue;
@@ -108,7 +108,9 @@ PartialBoundaries collect_partial_boundaries(const Dict& dict, const std::string
     std::vector<uint32_t> ids;
     ids.reserve(path.syllables.size());
     for (const std::string& syllable : path.syllables) ids.push_back(dict.syllable_to_id(syllable));
-    if (std::find(ids.begin(), ids.end(), Dict::kUnknownSyllable) != ids.end()) continue;
+    // No word goes on behind a syllable that the dictionary lacks.
+    const auto unknown = std::find(ids.begin(), ids.end(), Dict::kUnknownSyllable);
+    most = std::min(most, static_cast<size_t>(unknown - ids.begin()));
     boundaries.ids.push_back(std::move(ids));
 
     PartialBoundary front{.path = &path};

@@ -49,7 +49,7 @@ class Words:
         self._costs = {text: math.log(self.total / (uses + 0.5)) for text, uses in self.uses.items()}
 
     def reading(self, parts):
-        return ":".join(self.readings[part] for part in parts)
+        return ":".join([self.readings[part] for part in parts])
 
     def split(self, clause):
         return cutting.cut(clause, self._costs)
@@ -79,17 +79,16 @@ def first_texts(words, found):
     return first
 
 
-def drop_composed(words, found, triples, rivals):
+def drop_composed(found, triples, first, rivals):
     """Drops the triples that come out of their pairs and words anyway."""
-    leading = {text for text, _ in first_texts(words, found).values()}
+    leading = {text for text, _ in first.values()}
     for triple, reading in triples:
         if rivals[reading] == 1 and leading.issuperset((*triple, triple[0] + triple[1], triple[1] + triple[2])):
             found.pop(("".join(triple), reading), None)
 
 
-def read_in_full(words, found):
+def read_in_full(words, found, first):
     """我想念 must not stand before 我想你 for xiangni, so 我想你 is a run as well."""
-    first = first_texts(words, found)
     for (_, reading), uses in list(found.items()):
         start, last = reading.rsplit(":", 1)
         for end in range(1, len(last)):
@@ -146,11 +145,12 @@ def main(words_path, out, counted_folder):
     for runs in (counted, own_runs(words, counted)):
         for parts, weight in runs.items():
             text = "".join(parts)
-            if len(text) > LONGEST or text in words.readings:
+            if len(text) > LONGEST or text in words.readings or parts[0] in LEANING:
                 continue
-            if parts[0] in LEANING or any(part not in words.readings for part in parts):
+            try:
+                reading = words.reading(parts)
+            except KeyError:
                 continue
-            reading = words.reading(parts)
             if len(parts) == 3:
                 triples.append((parts, reading))
             word = words.first.get(reading, ("", 0))[1]
@@ -169,11 +169,12 @@ def main(words_path, out, counted_folder):
     for text, reading in found:
         if len(text) > 2 and text[-1] in OPEN and rivals[reading] > 1:
             found[text, reading] /= OPEN_SHARE
-    drop_composed(words, found, triples, rivals)
+    first = first_texts(words, found)
+    drop_composed(found, triples, first, rivals)
     if len(found) > MOST:
         least = sorted(found.values())[-MOST]
         found = {run: weight for run, weight in found.items() if weight >= least}
-    read_in_full(words, found)
+    read_in_full(words, found, first)
     for (text, reading), weight in list(found.items()):
         # 他, 她 and 它 sound the same, and only the first is a good guess.
         he = text.replace("她", "他").replace("它", "他")
