@@ -10,6 +10,7 @@
 #include "engine/spelling/fuzzy_pinyin.h"
 #include "engine/translate/page_query.h"
 #include "engine/translate/path_filters.h"
+#include "engine/translate/ranking.h"
 #include "engine/translate/span_scorer.h"
 #include "engine/translate/word_tail.h"
 #include "platform/query_trace.h"
@@ -190,7 +191,6 @@ PinyinTranslator::PageQuery::Composed PinyinTranslator::PageQuery::compose_with_
 
 // Behind everything that scores as much. Beside a strong word a sentence is a last resort.
 void PinyinTranslator::PageQuery::insert_sentence(Candidate sentence) {
-  constexpr int32_t kLowestSentence = 45'000'000;
   if (strong) {
     sentence.score = (std::max(sentence.score, kLowestSentence) - kLowestSentence) / 5 + 1;
   }

@@ -37,7 +37,9 @@ void arrange(const std::vector<uint8_t>& groups, std::vector<Item>* items) {
 
 }  // namespace
 
-bool in_extension_band(int32_t score) { return score >= 30'000'000 && score < 45'000'000; }
+bool in_extension_band(int32_t score) {
+  return score >= kOtherLengthBase && score < kShortenedBase;
+}
 
 bool is_rare_character(const Candidate& candidate) {
   return (candidate.kind == kWord || candidate.kind == kShortCode) && !candidate.pinned &&

@@ -14,6 +14,7 @@
 #include "engine/translate/page_grouping.h"
 #include "engine/translate/page_query.h"
 #include "engine/translate/path_filters.h"
+#include "engine/translate/ranking.h"
 #include "platform/query_trace.h"
 
 namespace mivora {
@@ -25,8 +26,6 @@ namespace {
 constexpr size_t kMaxSegments = 128;  // followed of one segmentation
 constexpr size_t kMaxComposed = 8;    // segmentations to compose over
 constexpr size_t kMaxScored = 64;     // with a scorer
-constexpr int32_t kStrongScore = 45'000'000;
-constexpr int32_t kWholeWordScore = 60'000'000;  // as many syllables as were typed, none shortened
 constexpr size_t kMaxInitialsKeys = 3;
 constexpr int32_t kInitialsWords = 64;
 constexpr size_t kLongestPromoted = 12;  // typed letters
@@ -329,8 +328,8 @@ void PinyinTranslator::PageQuery::collect(const IndexedFastResult& fast) {
   lower_shortened_words();
   list_full = list.size() >= static_cast<size_t>(needed);
   for (const Candidate& candidate : list) {
-    whole_word = whole_word || candidate.score >= kWholeWordScore;
-    if (candidate.score < kStrongScore) continue;
+    whole_word = whole_word || candidate.score >= kWholeBase;
+    if (candidate.score < kShortenedBase) continue;
     strong = true;
     exact_strong = exact_strong || spelled_out(input, candidate);
   }
@@ -346,11 +345,11 @@ void PinyinTranslator::PageQuery::lower_shortened_words() {
   const std::string letters = without_separators(input);
   bool lowered = false;
   for (Candidate& candidate : list) {
-    if (candidate.score < kStrongScore || candidate.score >= kWholeWordScore ||
+    if (candidate.score < kShortenedBase || candidate.score >= kWholeBase ||
         letters_of(candidate.syllables).starts_with(letters)) {
       continue;
     }
-    candidate.score -= kWholeWordScore - kStrongScore;
+    candidate.score -= kWholeBase - kShortenedBase;
     lowered = true;
   }
   if (!lowered) return;

@@ -14,11 +14,6 @@ namespace {
 
 constexpr double kFuzzyPrice = 2300;  // of one fuzzy unit, in thousandths
 
-// Whole words, words for shortened letters, and words that are longer or shorter
-// than the typed reading keep out of each other's way.
-constexpr int32_t kWholeBase = 60'000'000;
-constexpr int32_t kShortenedBase = 45'000'000;
-constexpr int32_t kOtherLengthBase = 30'000'000;
 constexpr double kScoreUnit = 500'000;
 constexpr double kScoreOffset = 10;
 constexpr double kBandWidth = 14'999'999;

@@ -21,6 +21,13 @@ class FuzzyPinyin;
 
 namespace pinyin_internal {
 
+// Whole words, words for shortened letters, and words that are longer or shorter
+// than the typed reading keep out of each other's way.
+inline constexpr int32_t kWholeBase = 60'000'000;
+inline constexpr int32_t kShortenedBase = 45'000'000;
+inline constexpr int32_t kOtherLengthBase = 30'000'000;
+inline constexpr int32_t kLowestSentence = kShortenedBase;
+
 enum class PathMatchTier : uint8_t {
   Exact = 0,
   Fuzzy = 1,       // some syllable under a fuzzy rule

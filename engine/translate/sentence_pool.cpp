@@ -5,11 +5,11 @@
 #include <tuple>
 #include <utility>
 
+#include "engine/translate/ranking.h"
+
 namespace mivora {
 
 namespace {
-
-constexpr int32_t kLowestSentenceScore = 45'000'000;
 
 // How far a score is from a reference, relative to it.
 bool within(int64_t score, int64_t reference, double tolerance) {
@@ -117,7 +117,7 @@ std::vector<Candidate> select_results(std::vector<ComposedResult> pool, size_t c
     if (candidates.size() == 1) continue;
     const int32_t before = candidates[candidates.size() - 2].score;
     if (candidate.score >= before) {
-      candidate.score = std::max(before, kLowestSentenceScore + 1) - 1;
+      candidate.score = std::max(before, pinyin_internal::kLowestSentence + 1) - 1;
     }
   }
   return candidates;
